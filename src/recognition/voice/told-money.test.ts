@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import {teamPayouts} from '#/db/schema/team';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
@@ -9,7 +10,7 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {openBooks} from '../../../tests/books/books';
 import {openToldDays} from '../../../tests/books/told-days';
-import {receiptItem, RECEIPT} from '../../../tests/server/receipts';
+import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts';
 import type {Dictation} from './dictation';
 import type {ToldEntry} from './told-money';
 import {paidAsCorrected, toldDay, toldMoney} from './told-money';
@@ -272,6 +273,22 @@ test.each<[string, number | null, boolean]>([
   const bought = [{words, sum}];
   const [{entered, like}] = toldMoney(db, answered({bought}), 'bought', ON_SITE, {}) as [ToldEntry];
   expect([Boolean(entered), Boolean(like)]).toEqual([isKnown, sum !== null && !isKnown]);
+});
+
+test.each<[string, ToldSum, boolean]>([
+  ['by its sum', {words: 'взял в Петровиче на две триста', sum: 2300_00}, true],
+  ['by its goods', {words: 'взял диф'}, true],
+  ['not by another sum', {words: 'взял диф', sum: 900_00}, false],
+  ['not a week later', {words: 'взял диф', sum: 2300_00, day: '2026-03-02'}, false],
+])('a receipt that waits to be checked is known %s', (_, told, isKnown) => {
+  const {db, deps} = openBooks();
+  deps.at(`${DAY}T12:00:00.000Z`);
+  const id = enqueueJob(db, {payload_uri: 'a.jpg', context: RECEIPT_JOB}, deps);
+  takeJob(db, id, 0);
+  const items = [receiptItem({name: 'Диф.автомат', qty: 1, price: 2300_00})];
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, items})});
+  const [entry] = toldMoney(db, answered({bought: [told]}), 'bought', ON_SITE, {});
+  expect(entry!.waiting?.id).toBe(isKnown ? id : undefined);
 });
 
 test('gloves that were bought are known by the expense that their receipt has left', () => {

@@ -8,13 +8,15 @@ import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
-import {aboutSum, countedOn, kopecks, sumKopecks} from '#/domain';
+import {aboutSum, countedOn, daysBeside, kopecks, sumKopecks} from '#/domain';
 import {crewNamed} from '#/ledger/crews/crew-named';
-import {capturedOn, jobResult, namedDay} from '#/ledger/jobs/jobs';
+import type {Job} from '#/ledger/jobs/jobs';
+import {capturedOn, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {boughtPack} from '#/recognition/bought-pack';
 import {matchScore, namesThing} from '#/recognition/matching';
+import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {allSites, siteOfMoney, sitesCalled, sitesLike} from './other-object';
@@ -43,6 +45,8 @@ export interface ToldEntry extends ToldSum {
   like?: Entered;
   /** What he says that it was before. */
   corrects?: Entered;
+  /** The purchase that was read already and is to be checked. */
+  waiting?: Job;
   /** What is still to be entered of a sum that was for several objects. */
   left?: Money;
   /** Whom it pays: only a payout lowers what is owed to a crew. */
@@ -187,6 +191,20 @@ function isSpentOn({words, sum}: ToldSum, goods: string): boolean {
   return sum ? parts.some(isThere) : parts.every(isThere);
 }
 
+/** Its receipt was photographed, or told by itself, and isn't booked yet. */
+function waitingPurchase(db: Database, told: ToldSum, day: string): Job | undefined {
+  return listJobs(db, ['done']).find(job => {
+    const isNear = [day, ...daysBeside(day)].includes(capturedOn(job));
+    const isRead = isNear && job.kind !== 'voice_output';
+    const {data} = isRead ? ReceiptResultSchema.safeParse(jobResult(job)) : {};
+    if (!data) return false;
+    if (!told.sum) return isSpentOn(told, data.items.map(({name}) => name).join(' '));
+    const [least, most] = aboutSum(told.sum);
+    const total = data.total ?? sumKopecks(data.items.map(({amount}) => amount));
+    return total >= least && total <= most;
+  });
+}
+
 /** Whether the payment comes from whom he names, else from the customer of the object. */
 function isPaidBy(db: Database, told: ToldSum, objectId: string, {object_id}: Entered): boolean {
   const sites = allSites(db);
@@ -281,6 +299,8 @@ export function toldMoney(
     const like = sum === null || entered ? undefined : before?.found;
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
-    return {...rest, sum, was_sum, key, entered, like, corrects, crew};
+    const isNew = told === 'bought' && !entered && !changesPurchase;
+    const waiting = isNew ? waitingPurchase(db, {...rest, sum}, toldDay(rest, day)) : undefined;
+    return {...rest, sum, was_sum, key, entered, like, corrects, waiting, crew};
   });
 }

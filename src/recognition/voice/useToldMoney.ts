@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {IconName} from '#/ui/kit/Icon';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -101,16 +102,17 @@ export function useToldMoney(
   }, [db, dictation, wentToEnter]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
-  const textOf = ({words, left, entered, like, corrects, advice}: ToldEntry & Form) => {
+  const textOf = ({words, left, entered, like, corrects, waiting, advice}: ToldEntry & Form) => {
     if (left) return `«${words}»: осталось внести ${formatRub(left)}.`;
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
+    if (waiting) return `«${words}»: эта закупка уже разобрана и ждёт проверки. Проведите её.`;
     const similar = like ? ` Похожее есть: ${inBooks(like)}.` : '';
     return words ? `Проверьте, есть ли в учёте: «${words}».${similar} ${advice}` : advice;
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew} = entry;
+    const {objectId, is_expense, crew, waiting} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
@@ -124,10 +126,15 @@ export function useToldMoney(
       };
       return {title, icon, onPress};
     };
+    const toWaiting = waiting && {
+      title: 'Открыть закупку',
+      icon,
+      onPress: () => router.push(confirmationOf(waiting)),
+    };
     const isPayment = like?.category === 'customer_payment' && !corrects;
     return {
       ...{key, words, text: textOf(entry), isEntered: entered !== undefined},
-      button: wayTo(corrects ? correction : title, params),
+      button: toWaiting ?? wayTo(corrects ? correction : title, params),
       ...(isPayment && {correct: wayTo(correction, {editId: like.id})}),
     };
   });
