@@ -2,6 +2,7 @@ import {useCallback, useEffect} from 'react';
 import {usePhoneCode} from '#/account/sign-in/usePhoneCode';
 import {appDb, seedDeps} from '#/db/app-db';
 import {keloClient} from '#/server/clients';
+import {KeloError} from '#/server/errors';
 import type {AccountView} from '#/server/formats/account';
 import {refreshAccount} from '#/server/identity/account-refresh';
 import {
@@ -18,6 +19,17 @@ import {useWorkspaceActions} from '#/ui/workspace/context';
 import {askToSignOut} from './sign-out';
 
 const BOTH_WAYS = 'Теперь войти можно и по номеру, и по почте.';
+
+/** The server refuses what another account has, though there is a way: `by` says with what to sign in. */
+async function bind(request: Promise<AccountView | null>, by: string) {
+  try {
+    return await request;
+  } catch (error) {
+    if (!(error instanceof KeloError) || error.status !== 409) throw error;
+    const way = `Чтобы перейти в него, выйдите и войдите ${by}. Записи останутся на телефоне: их возьмёт с собой «Перенести в этот аккаунт».`;
+    throw new KeloError(error.kind, `${error.message} ${way}`, error.status);
+  }
+}
 
 const askServer = () => refreshAccount(appDb, keloClient(), seedDeps);
 
@@ -53,7 +65,7 @@ export function useAccount(onDeleted: () => void, onlyHere: () => string) {
 
   const changePhone = (closeCard: () => void) =>
     run(async () => {
-      remember(await keloClient().authChangePhone(phone, code));
+      remember(await bind(keloClient().authChangePhone(phone, code), 'этим номером'));
       resetSent();
       phoneCode.setPhone('');
       closeCard();
@@ -69,7 +81,7 @@ export function useAccount(onDeleted: () => void, onlyHere: () => string) {
 
   const bindEmail = (email: string, emailCode: string, closeCard: () => void) =>
     run(async () => {
-      remember(await keloClient().emailBind(email, emailCode));
+      remember(await bind(keloClient().emailBind(email, emailCode), 'этой почтой'));
       closeCard();
       appAlert('Почта привязана', BOTH_WAYS);
     });

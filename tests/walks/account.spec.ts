@@ -40,7 +40,7 @@ async function expectSignedIn(page: Page, address: string): Promise<void> {
   await expect(shown(page, address, {exact: true})).toBeVisible();
 }
 
-async function expectDialog(page: Page, text: string): Promise<void> {
+async function expectDialog(page: Page, text: string | RegExp): Promise<void> {
   await expect(shown(page, text)).toBeVisible();
   await button(page, 'Понятно').click();
 }
@@ -186,6 +186,21 @@ test('binds an e-mail and changes the number, which signs the other phone out', 
   await expect(shown(other, 'не подключён')).toBeVisible();
   await button(other, 'Войти по SMS').click();
   await expect(shown(other, 'Вход по номеру')).toBeVisible();
+});
+
+test('a number that has an account of its own is refused with the way to go over to it', async ({
+  page,
+  standIn,
+  anotherPhone,
+}) => {
+  const other = await anotherPhone();
+  await openTabs(other);
+  await signIn(other, standIn, NEW_PHONE);
+  await openSignedIn(page, standIn);
+  await button(page, 'Сменить номер').click();
+  await provePhone(page, standIn, NEW_PHONE, 'Сменить номер');
+  await expectDialog(page, /войдите этим номером.*«Перенести в этот аккаунт»/);
+  await expectSignedIn(page, PHONE);
 });
 
 test('screens that were opened without a network fill once it is back', async ({page, context}) => {

@@ -51,7 +51,7 @@ export function EarlierWork({onFound}: {onFound: () => void}) {
             state === 'new' && {
               icon: 'user',
               title: 'Записи были?',
-              hint: 'Проверьте, тем ли номером вошли',
+              hint: 'Выйдите и войдите прежним номером',
               onPress: toAccount,
             },
           {
