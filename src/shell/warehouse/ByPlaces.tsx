@@ -16,13 +16,14 @@ import {lineQty, takenFrom} from './stock-texts';
 export function placeRows(
   {general, objects}: ReturnType<typeof listWarehouseByObject>,
   marks: MemberMarks,
+  lost: ReadonlySet<string>,
 ): ReactElement[] {
   const warehouse = {id: '', name: 'Общий склад', isOwners: false, lines: general};
   const places = objects.map(({object_id: id, ...place}) => {
     return {...place, id, isOwners: marks.has(id)};
   });
   return [
-    ...placeCard(warehouse, 'Пусто.', places),
+    ...placeCard(warehouse, 'Пусто.', places, lost),
     ...tellApart(places, place => marks.get(place.id)?.name ?? whereabouts(place)).flatMap(place =>
       placeCard(place, 'На объекте ничего нет.'),
     ),
@@ -33,6 +34,7 @@ function placeCard(
   {id, isOwners, name, lines}: StockPlace,
   empty: string,
   others: readonly StockPlace[] = [],
+  lost: ReadonlySet<string> = new Set(),
 ): ReactElement[] {
   return cardSlices([
     <Fragment key={`place-${id}`}>
@@ -45,7 +47,8 @@ function placeCard(
         line={line}
         from={id}
         isOwners={isOwners}
-        taken={takenFrom(line, others)}
+        isLost={lost.has(line.material_id)}
+        taken={lost.has(line.material_id) ? null : takenFrom(line, others)}
       />
     )),
   ]);
@@ -55,15 +58,19 @@ type PlaceLineProps = {
   line: StockLine;
   from: string;
   isOwners: boolean;
+  /** Its purchase was, with the former phone. */
+  isLost: boolean;
   taken: ReturnType<typeof takenFrom>;
 };
 
-function PlaceLine({line, from, isOwners, taken}: PlaceLineProps) {
+function PlaceLine({line, from, isOwners, isLost, taken}: PlaceLineProps) {
   const {material_id: materialId, name, own} = line;
   const isShort = own < 0;
   const short = taken
     ? `в минусе - если взяли с объекта «${taken.name}», переместите сюда`
-    : 'в минусе - списали больше, чем было';
+    : isLost
+      ? 'в минусе - внесите приход: он новее восстановленной копии'
+      : 'в минусе - списали больше, чем было';
   const move = taken
     ? {materialId, from: taken.id, to: '', qty: qtyToInput(taken.qty)}
     : {materialId, from};

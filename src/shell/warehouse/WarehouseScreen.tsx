@@ -1,10 +1,13 @@
 import {router} from 'expo-router';
 import {useEffect, useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
+import {replacedAt} from '#/backup/entered-since';
+import {nowIso} from '#/db/app-db';
 import {formatRub, qtyWithUnit} from '#/domain';
 import {openBuyCount} from '#/ledger/buying/buy-list';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
+import {purchasesLost} from '#/ledger/stock/overdrawn';
 import type {MaterialPlace} from '#/ledger/stock/warehouse';
 import {listWarehouseByObject, materialPlaces} from '#/ledger/stock/warehouse';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -64,14 +67,21 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
   const [toBuy] = useDbQuery(() => openBuyCount(db), [db]);
   const marks = useMemberMarks();
   const [byPlaces] = useDbQuery(
-    () => (view === 'places' ? listWarehouseByObject(db) : null),
+    () =>
+      view === 'places'
+        ? {...listWarehouseByObject(db), lost: purchasesLost(db, replacedAt(db, nowIso()) ?? '')}
+        : null,
     [db, view],
   );
   const groups = useMaterialGroups(db, materials, material => (
     <MaterialItem key={material.id} material={material} places={places[material.id]} />
   ));
   const refresh = useScreenRefresh();
-  const rows = {all: groups, places: byPlaces ? placeRows(byPlaces, marks) : [], buy: []}[view];
+  const rows = {
+    all: groups,
+    places: byPlaces ? placeRows(byPlaces, marks, byPlaces.lost) : [],
+    buy: [],
+  }[view];
   return (
     <>
       <LongScreen rows={rows} bottom="fab" onRefresh={refresh}>

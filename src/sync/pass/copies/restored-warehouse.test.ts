@@ -1,8 +1,10 @@
 import {describe, expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createObject} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
+import {purchasesLost} from '#/ledger/stock/overdrawn';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -244,4 +246,33 @@ test('an old copy that is taken back leaves a new phone its own warehouse', asyn
   expect(lying()).toEqual(before);
   await phone.sync();
   expect(lying()).toEqual(before);
+});
+
+test('what was bought and moved to an object since the copy lacks its purchase, and what is used after it doesn’t', async () => {
+  const {db, deps, site, material, buy, later, sync, standIn} = await openSyncingBooks();
+  const [screw, cable] = [material({name: 'Саморез', unit: 'шт'}), material()];
+  buy(cable, 10, 100);
+  const move = (material_id: string, qty: number) =>
+    createMove(db, {material_id, to_object_id: site, qty, move_date: DAY}, deps);
+  move(cable, 5);
+  const old = takeCopy(db);
+  later(60);
+  buy(screw, 500, 5_00);
+  move(screw, 500);
+  later(60);
+  createManualWriteoff(db, {material_id: screw, object_id: site, qty: 100}, deps);
+  await sync();
+
+  const phone = await syncingPhone(standIn);
+  old(phone.db);
+  await phone.signIn(OWNER);
+  await phone.sync();
+  later(60);
+  const restoredAt = deps.now();
+  phone.deps.at(restoredAt);
+  const shop = createObject(phone.db, {name: 'Магазин'}, phone.deps);
+  createManualWriteoff(phone.db, {material_id: cable, object_id: shop, qty: 9}, phone.deps);
+  const lacking = [screw, cable].map(id => placeQty(phone.db, id, null).own);
+  expect(lacking).toEqual([-500, -4]);
+  expect(purchasesLost(phone.db, restoredAt)).toEqual(new Set([screw]));
 });
