@@ -4,6 +4,7 @@ import type {MarkupSection} from '#/ledger/bills/markup';
 import type {ChoiceOption} from '#/ui/kit/Choice';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
+import {Muted} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useEditor} from './editor-context';
 
@@ -46,6 +47,7 @@ export function MarkupChips({section, percent}: MarkupChipsProps) {
           parse={parseQty}
         />
       )}
+      {isOwn && <Muted>Здесь только наценка. Скидку добавьте ниже, в «Сверх учёта».</Muted>}
     </>
   );
 }
