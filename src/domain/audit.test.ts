@@ -13,6 +13,7 @@ function audit(data: Partial<AuditData>) {
     acceptedPrices: new Map(),
     purchases: [],
     unlikelyAmounts: [],
+    unlikelyVolumes: [],
     outputs: [],
     manualWriteoffs: [],
     objects: [],

@@ -36,6 +36,8 @@ export interface AuditData {
   purchases: AuditPurchase[];
   /** Of which there is far more than was ever bought at once. */
   unlikelyAmounts: {id: string; object_id: string | null; material_id: string; text: string}[];
+  /** Of which there is far more than was ever done at once. */
+  unlikelyVolumes: {id: string; object_id: string; text: string}[];
   /** Own objects that another device has created, too; by the later one and its day. */
   objectTwins: {id: string; name: string; date: string}[];
   /** Those whose material was never written off. */
@@ -159,6 +161,7 @@ export interface AuditFinding {
     | 'receipt_sum_mismatch'
     | 'purchase_price_outlier'
     | 'purchase_qty_outlier'
+    | 'output_qty_outlier'
     | 'output_without_writeoff'
     | 'writeoff_without_output'
     | 'object_price_below_default'
@@ -199,6 +202,7 @@ export function runAudit(data: AuditData): AuditFinding[] {
     ...negativeStock(data),
     ...purchaseErrors(data),
     ...data.unlikelyAmounts.map(unlikelyAmount),
+    ...data.unlikelyVolumes.map(unlikelyVolume),
     ...outputsWithoutWriteoff(data.outputs),
     ...writeoffsWithoutOutput(data.manualWriteoffs),
     ...lowObjectPrices(data.objectPrices),
@@ -406,6 +410,17 @@ function unlikelyAmount({
     title: 'Куплено намного больше обычного',
     detail: `${text} Лишняя цифра в количестве? Исправьте закупку.`,
     target: {screen: 'purchase', id, object_id},
+  };
+}
+
+function unlikelyVolume({id, object_id, text}: AuditData['unlikelyVolumes'][number]): AuditFinding {
+  return {
+    id: `volume:${id}`,
+    kind: 'output_qty_outlier',
+    severity: 'info',
+    title: 'Сделано намного больше обычного',
+    detail: `${text} Лишняя цифра в объёме? Исправьте выработку.`,
+    target: {screen: 'output', id, object_id},
   };
 }
 
