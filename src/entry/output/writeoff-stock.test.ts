@@ -144,6 +144,20 @@ it('names what was bought for the object under another name, while the warehouse
   expect(source()).toBe('с объекта 2\u00a0шт');
 });
 
+it('names the cable that was bought for the object, of another size, too, until some of it was used', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [house, thin] = [object(), {name: 'Кабель 3×1,5', unit: 'м'}];
+  const [id, thick] = [material(thin), material({name: 'Кабель 3×2,5', unit: 'м'})];
+  const source = () => sourceLine(db, {id, ...thin}, house, 63, new Map());
+  buy(id, 85, 63_00);
+  buy(thick, 100, 98_00, house);
+  expect(source()).toBe(
+    'со склада 63\u00a0м. На объекте лежит похожий материал: «Кабель 3×2,5», 100\u00a0м',
+  );
+  createManualWriteoff(db, {material_id: thick, object_id: house, qty: 30}, deps);
+  expect(source()).toBe('со склада 63\u00a0м');
+});
+
 it('counts for a write-off what its place can give, not what lies on other objects', () => {
   const {db, object, crewObject, material, buy} = openBooks();
   const [house, dacha, crew] = [object(), object('Дача'), crewObject()];

@@ -4,7 +4,14 @@ import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
 import type {Quantity, WriteoffAllocation} from '#/domain';
-import {alikeMaterials, qtyWithUnit, roundQty, similarMaterials, unitsAgree} from '#/domain';
+import {
+  alikeMaterials,
+  countsAs,
+  qtyWithUnit,
+  roundQty,
+  similarMaterials,
+  unitsAgree,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary, reserveOf} from '#/ledger/crews/reserve';
@@ -106,9 +113,10 @@ export function lyingInstead(
   objectId: string,
   material: Card,
   isOwn = false,
+  isVery = isOwn,
 ): string | null {
   const whose = isOwn ? 'own' : 'customer';
-  const [meant] = lyingFor(db, objectId, material, {whose, isVery: isOwn, isUnused: true});
+  const [meant] = lyingFor(db, objectId, material, {whose, isVery, isUnused: true});
   return meant
     ? `На объекте лежит ${isOwn ? 'похожий материал' : 'от заказчика'}: «${meant.name}», ${qtyWithUnit(meant.qty, material.unit)}`
     : null;
@@ -145,9 +153,11 @@ export function sourceOrLying(
   {objectOwn, warehouse}: WriteoffAllocation,
   source: string,
 ): string {
+  // A norm names one cable for all that are laid, but a valve fits one size of pipe.
+  const isVery = countsAs('шт', material.unit);
   const instead =
     (objectOwn + warehouse > 0 && lyingInstead(db, objectId, material)) ||
-    (warehouse > 0 && lyingInstead(db, objectId, material, true));
+    (warehouse > 0 && lyingInstead(db, objectId, material, true, isVery));
   return instead ? `${source}. ${instead}` : source;
 }
 
