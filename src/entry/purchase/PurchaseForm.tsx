@@ -17,6 +17,7 @@ import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import type {CashOp} from '#/ledger/money/cash';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
+import {usedOfFormer} from '#/ledger/stock/former-warehouse';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {teamObjectChoices} from '#/team/member/routing/targets';
@@ -128,11 +129,12 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
   const gone = materials.filter(({id}) => isGone(id, lines, left));
   const items = purchaseLines(left, fromCustomer);
   const total = purchaseTotal(lines, fromCustomer);
+  const docDate = date.iso;
   const wanted = useMemo(() => {
     const bought = materials.filter(({id}) => lines.some(line => line.material_id === id));
-    return !fromCustomer && !edited && wantedElsewhere(db, bought, place);
-  }, [db, place, fromCustomer, edited, lines, materials]);
-  const docDate = date.iso;
+    if (fromCustomer || edited) return null;
+    return usedOfFormer(db, bought, place, docDate) ?? wantedElsewhere(db, bought, place);
+  }, [db, place, docDate, fromCustomer, edited, lines, materials]);
 
   const book = useBookingInPlaceOf(jobId);
   const bookOnce = useBookOnce(jobId);

@@ -6,6 +6,7 @@ import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
 import {wantedElsewhere} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
+import {usedOfFormer} from '#/ledger/stock/former-warehouse';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -125,16 +126,11 @@ function FilledReceipt({
   const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
   const fromCustomer = mayBeCustomers && form.fields.fromCustomer;
   const taken = takenLines(lines);
-  const wanted = useMemo(
-    () =>
-      !fromCustomer &&
-      wantedElsewhere(
-        db,
-        takenLines(lines).map(({target, name}) => ({id: target, name})),
-        place,
-      ),
-    [db, place, fromCustomer, lines],
-  );
+  const wanted = useMemo(() => {
+    const bought = takenLines(lines).map(({target, name}) => ({id: target, name}));
+    if (fromCustomer) return null;
+    return usedOfFormer(db, bought, place, date.iso) ?? wantedElsewhere(db, bought, place);
+  }, [db, place, date.iso, fromCustomer, lines]);
   const hasGoods = taken.some(({target}) => target !== 'expense');
   const bringsNothing = isCorrection(lines);
   const printed = result.total || null;
