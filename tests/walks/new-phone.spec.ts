@@ -43,6 +43,18 @@ test('an owner signs in on a new phone, and finds his books instead of the first
   anotherPhone,
 }) => {
   await openOwner(old, standIn);
+  await old.evaluate(() => {
+    const {appDb: db, expoDb, ledger, seedDeps: deps} = app;
+    const idOf = (query: string) => expoDb.getAllSync<{id: string}>(query)[0]!.id;
+    const material_id = idOf('SELECT id FROM materials');
+    const object_id = idOf(`SELECT id FROM objects WHERE name = 'Гараж'`);
+    const items = [{material_id, qty: 40, price: 4700}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-09', items}, deps);
+    ledger.createManualWriteoff(db, {material_id, object_id, qty: 26}, deps);
+  });
+  await expect
+    .poll(() => standIn.spaces().flatMap(space => standIn.spaceRecords(space.id)))
+    .toContainEqual(expect.objectContaining({entity: 'writeoffs'}));
   const phone = await anotherPhone();
   const held = standIn.faults.hold(/^GET .*\/changes$/, Infinity);
   await test.step('with the wrong number first', async () => {
@@ -60,6 +72,14 @@ test('an owner signs in on a new phone, and finds his books instead of the first
     held.release();
   });
   await expectShown(phone, 'Дом', 'Гараж');
+  await test.step('his warehouse is in the copy, and a receipt for it is used in part', async () => {
+    await button(phone, 'Восстановить из копии').click();
+    await expectShown(phone, 'С сервера по ключу');
+    await phone.evaluate(() => app.router.push('/purchase/new'));
+    await phone.getByRole('textbox', {name: 'Дата документа'}).fill('09.03.2026');
+    await phone.getByRole('radio', {name: 'Кабель'}).click();
+    await expectShown(phone, 'со склада уже списано: «Кабель» - 26 м');
+  });
 });
 
 test('a worker finds his work on a new phone, and takes it over to a new number', async ({

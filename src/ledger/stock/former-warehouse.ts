@@ -57,5 +57,5 @@ export function usedOfFormer(
     GROUP BY material_id HAVING round(sum(qty), 3) > 0 ORDER BY name`);
   if (used.length === 0) return null;
   const named = used.map(({name, unit, qty}) => `«${name}» - ${qtyWithUnit(qty, unit)}`).join(', ');
-  return `С другого вашего устройства со склада уже списано: ${named}. Если оно потеряно, внесите только то, что осталось, а если в работе - внесите чек там.`;
+  return `С другого вашего устройства со склада уже списано: ${named}. Если вы им больше не пользуетесь, внесите только то, что осталось, а если оно в работе - внесите чек там.`;
 }
