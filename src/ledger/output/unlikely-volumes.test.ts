@@ -87,21 +87,24 @@ test.each<[string, days: number[], note: string | null, entered: number, isAsked
   );
 });
 
-test.each<[string, volumes: number[], found: number | null, paid?: number]>([
+test.each<[string, volumes: number[], found: number | null, paid?: number, works?: number]>([
   ['a digit too many in its first record', [140, 8, 6, 10], 0],
   ['a digit too many in its second', [8, 140, 6, 10], 1],
   ['a long day', [40, 12, 6, 10], null],
   ['too little work to know', [140, 8, 6], null],
   ['what was asked about as it was entered', [8, 6, 10, 140, 7], null],
   ['what the customer has paid for', [140, 8, 6, 10], null, 50_000_00],
-])('names the volume that nobody could doubt yet: %s', (_, volumes, found, paid = 0) => {
+  ['a month entered at once', [140, 8, 6, 10], null, 0, 2],
+  ['one price for all', [1, 0.1, 0.2, 0.1], null],
+])('names the volume that nobody could doubt yet: %s', (_, volumes, found, paid = 0, works = 1) => {
   const {db, deps, object} = openBooks();
   const object_id = object();
-  const breaker = {name: 'Установка автомата', unit: 'шт', price: 350_00} as const;
-  const object_work_id = addObjectWork(db, object_id, breaker, deps);
+  const lines = ['Установка автомата', 'Розетка'].slice(0, works).map(name => ({
+    object_work_id: addObjectWork(db, object_id, {name, unit: 'шт', price: 350_00}, deps),
+  }));
   const ids = volumes.map((qty, at) => {
     deps.at(`2026-03-0${at + 1}T18:00:00.000Z`);
-    const items = [{object_work_id, qty}];
+    const items = lines.map(line => ({...line, qty}));
     return createOutput(
       db,
       {object_id, work_date: `2026-03-0${at + 1}`, writeoffs: [], items},

@@ -1,11 +1,11 @@
-import {and, count, eq, gt, gte, inArray, isNull, ne, sql} from 'drizzle-orm';
+import {and, eq, gt, gte, inArray, isNull, lt, ne, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
-import {packed} from '#/db/packed';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {AuditData, Quantity} from '#/domain';
-import {crewInNote, formatRub, nearestKopeck, qtyWithUnit} from '#/domain';
+import {crewInNote, formatRub, groupBy, nearestKopeck, qtyWithUnit} from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
 import {owedOn} from '#/ledger/money/refunds';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -18,6 +18,9 @@ const KNOWN_RECORDS = 3;
 
 const HOURS_A_DAY = 24;
 
+/** What a digit too many makes of one. */
+const LEAST_SLIP = 10;
+
 /** Several men, or a week in one record: whoever has entered as many hours before means them. */
 function hasLongDays(db: Database): boolean {
   const byHour = db
@@ -29,14 +32,20 @@ function hasLongDays(db: Database): boolean {
   return hasLive(db, outputItems, and(gt(qty, HOURS_A_DAY), inArray(object_work_id, byHour)));
 }
 
+/** Which records to compare with: all others, or those that stood there when one was entered. */
+interface Known {
+  but?: string;
+  before?: string;
+}
+
 /**
  * Tells what to ask before work is booked of which one line is worth far more than any record of that crew, or of the
- * user's own. What is booked along with it counts, too; the record itself, once it is `booked`, doesn't.
+ * user's own. What is booked along with it counts, too.
  */
-export function volumeDoubts(db: Database, along: readonly WorkAhead[] = [], booked = '') {
-  const known = totalsOfYear(db, booked);
+export function volumeDoubts(db: Database, along: readonly WorkAhead[] = [], known: Known = {}) {
+  const booked = totalsOfYear(db, known);
   return (work: Pick<NewWork, 'note' | 'items'>): string[] => {
-    const others = [...known, ...along.filter(one => one !== work)];
+    const others = [...booked, ...along.filter(one => one !== work)];
     const crew = crewInNote(work.note);
     const best = mostOf(others.flatMap(one => (crewInNote(one.note) === crew ? one.total : [])));
     const ids = work.items.map(line => line.object_work_id);
@@ -52,7 +61,7 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = [], boo
       if (worth > MOST_TIMES * best)
         return `${volume} на ${formatRub(worth)}, а больше ${formatRub(best)} за раз ещё не выходило.`;
       // «Шестнадцать» is heard as «шестьдесят», and cheap work hides it among the dear.
-      const most = worth > best ? mostOf(volumesOf(db, object_work_id, booked)) : qty;
+      const most = worth > best ? mostOf(volumesOf(db, object_work_id, known)) : qty;
       if (qty <= MOST_TIMES * most) return [];
       return `${volume}, а больше ${qtyWithUnit(most, unit)} за раз ещё не выходило.`;
     });
@@ -62,54 +71,54 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = [], boo
 const mostOf = (known: readonly number[]): number =>
   known.length < KNOWN_RECORDS ? Infinity : Math.max(...known);
 
-type Known = [qty: Quantity, enteredAt: string, output: string, work: string];
-
-/** The volumes that only later records tell to be unlikely, unless the customer has paid for them. */
+/**
+ * The volumes that only later records tell to be unlikely, unless the customer has paid for them. Only a crew's dearest
+ * record is ever asked about.
+ */
 export function unlikelyVolumes(db: Database): AuditData['unlikelyVolumes'] {
-  const {qty, output_id, object_work_id, created_at, deleted_at} = outputItems;
-  const line = sql`json_array(${qty}, ${created_at}, ${output_id}, ${object_work_id})`;
-  const most = sql`max(${qty})`;
-  // Only there the largest can be so many times each of the others.
-  const isUneven = sql`${most} * (count(*) - 1) > ${MOST_TIMES} * (sum(${qty}) - ${most})`;
-  return db
-    .select({known: packed<Known>(line)})
-    .from(outputItems)
-    .innerJoin(objectWorks, eq(objectWorks.id, object_work_id))
-    .where(isNull(deleted_at))
-    .groupBy(objectWorks.work_type_id)
-    .having(and(gt(count(), KNOWN_RECORDS), isUneven))
-    .all()
-    .flatMap(({known}) => {
-      const [qty, enteredAt, id, object_work_id] = known.sort(([a], [b]) => b - a)[0]!;
-      const {object_id, note, total} = findRow(db, outputs, id)!;
-      // Else it was asked about as it was entered.
-      const isNews = known.filter(([, at]) => at < enteredAt).length < KNOWN_RECORDS;
-      if (!isNews || owedOn(db, object_id) < total) return [];
-      const doubts = volumeDoubts(db, [], id)({note, items: [{object_work_id, qty}]});
-      return doubts.map(text => ({id, object_id, text}));
-    });
+  const ofCrews = groupBy(totalsOfYear(db), ({note}) => crewInNote(note));
+  return [...ofCrews.values()].flatMap(records => {
+    const {id, total} = records.reduce((most, one) => (one.total > most.total ? one : most));
+    const {object_id, note, created_at} = findRow(db, outputs, id)!;
+    const isOfRecord = and(eq(outputItems.output_id, id), isNull(outputItems.deleted_at));
+    const lines = db.select().from(outputItems).where(isOfRecord).all();
+    const items = lines.filter(({qty}) => qty >= LEAST_SLIP);
+    const doubts = (known: Known) => volumeDoubts(db, [], known)({note, items});
+    const found = doubts({but: id});
+    // Whoever begins with all that was done before has much of each work.
+    const isSlip = found.length === 1 && doubts({before: created_at}).length === 0;
+    return isSlip && owedOn(db, object_id) >= total
+      ? found.map(text => ({id, object_id, text}))
+      : [];
+  });
 }
 
+const among = ({but, before}: Known, record: SQLiteColumn, enteredAt: SQLiteColumn) =>
+  and(but ? ne(record, but) : undefined, before ? lt(enteredAt, before) : undefined);
+
 /** How much of the work each record has, on whichever object. */
-function volumesOf(db: Database, objectWorkId: string, but: string): Quantity[] {
+function volumesOf(db: Database, objectWorkId: string, known: Known): Quantity[] {
   const {id, work_type_id} = objectWorks;
-  const {output_id, object_work_id, deleted_at} = outputItems;
+  const {output_id, object_work_id, created_at, deleted_at} = outputItems;
+  const isKnown = among(known, output_id, created_at);
   const type = db.select({work_type_id}).from(objectWorks).where(eq(id, objectWorkId));
   const lines = db.select({id}).from(objectWorks).where(inArray(work_type_id, type));
   return db
     .select({qty: outputItems.qty})
     .from(outputItems)
-    .where(and(inArray(object_work_id, lines), ne(output_id, but), isNull(deleted_at)))
+    .where(and(inArray(object_work_id, lines), isKnown, isNull(deleted_at)))
     .all()
     .map(({qty}) => qty);
 }
 
-function totalsOfYear(db: Database, but: string) {
-  const {id, work_date, note, total, deleted_at} = outputs;
+function totalsOfYear(db: Database, known: Known = {}) {
+  const {id, work_date, note, total, created_at, deleted_at} = outputs;
   const yearAgo = sql`(select date(max(${work_date}), '-1 year') from ${outputs})`;
   return db
-    .select({note, total})
+    .select({id, note, total})
     .from(outputs)
-    .where(and(gte(work_date, yearAgo), isNull(deleted_at), gt(total, 0), ne(id, but)))
+    .where(
+      and(gte(work_date, yearAgo), isNull(deleted_at), gt(total, 0), among(known, id, created_at)),
+    )
     .all();
 }
