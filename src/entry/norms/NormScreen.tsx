@@ -3,10 +3,11 @@ import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseQty, tellApart} from '#/domain';
 import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
-import type {Norm} from '#/ledger/prices/norms';
+import type {ListedNorm, Norm} from '#/ledger/prices/norms';
 import {deleteNorm} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -24,7 +25,7 @@ import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {NormParams, OpenedNorm} from './norm-form';
-import {qtyLabel, readNorm, readNormForm, saveNorm} from './norm-form';
+import {normOfAlike, normText, qtyLabel, readNorm, readNormForm, saveNorm} from './norm-form';
 import {askAboutTaken} from './old-norm';
 
 const WORK_TEXTS = {
@@ -62,8 +63,8 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
   );
   const norm = readNorm(entry);
   const save = useSave(
-    (changed: Norm) => {
-      saveNorm(db, stored, changed, seedDeps);
+    (changed: Norm, instead: ListedNorm | null = stored) => {
+      saveNorm(db, instead, changed, seedDeps);
       return changed;
     },
     changed => {
@@ -71,6 +72,20 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
       if (stored) askAboutTaken(db, stored, changed, {deps: seedDeps, attempt, open: router.push});
     },
   );
+  const askToSave = (entered: Norm) => {
+    const other = stored ? undefined : normOfAlike(db, entered);
+    if (!other) return save(entered);
+    const {material_name: name} = other;
+    appAlert(
+      `Вместо «${name}»?`,
+      `По норме эта работа уже списывает «${name}», ${normText(other)}. С двумя нормами спишется и то, и другое.`,
+      [
+        {text: 'Да, вместо', onPress: () => save(entered, other)},
+        {text: 'Нет, списывать оба', onPress: () => save(entered)},
+        {text: 'Отмена', style: 'cancel'},
+      ],
+    );
+  };
   const remove = useSave((id: string) => deleteNorm(db, id, seedDeps));
 
   const material = materials.find(({id}) => id === entry.materialId);
@@ -102,7 +117,7 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
         />
         <Muted>При проведении выработки материал спишется сам: объём работы × расход.</Muted>
       </Card>
-      <Button title="Сохранить" disabled={!norm} onPress={() => norm && save(norm)} />
+      <Button title="Сохранить" disabled={!norm} onPress={() => norm && askToSave(norm)} />
       {stored && (
         <Button
           title="Удалить норму"

@@ -2,7 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import type {Norm} from '#/ledger/prices/norms';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {normText, openNorm, readNorm, saveNorm} from './norm-form';
+import {normText, normOfAlike, openNorm, readNorm, saveNorm} from './norm-form';
 
 test.each([
   ['1,05', 1.05],
@@ -51,4 +51,20 @@ describe('an edited norm', () => {
     save(norm(pipe, 3));
     expect(quantities()).toEqual([['Труба', 3]]);
   });
+});
+
+test.each<[string, name: string, qty: number, isAsked: boolean]>([
+  ['another cable', 'Кабель 3×2,5', 1.05, true],
+  ['a little of another cable besides', 'Кабель 3×2,5', 0.2, false],
+  ['its pipe', 'Гофра 20 мм', 1.05, false],
+])('a work that takes cable gets %s: in its place, asks %s %d %s', (_, name, qty, isAsked) => {
+  const {db, deps, workType, material} = openWorkBooks();
+  const [work_type_id, thin] = [workType(), material({name: 'Кабель 3×1,5', unit: 'м'})];
+  upsertNorm(db, {work_type_id, material_id: thin, qty_per_unit: 1.05}, deps);
+  const norm = {work_type_id, material_id: material({name, unit: 'м'}), qty_per_unit: qty};
+  const instead = normOfAlike(db, norm);
+  expect(instead?.material_id).toBe(isAsked ? thin : undefined);
+  expect(normOfAlike(db, {...norm, work_type_id: workType()})).toBeUndefined();
+  saveNorm(db, instead ?? null, norm, deps);
+  expect(listNorms(db)).toHaveLength(isAsked ? 1 : 2);
 });
