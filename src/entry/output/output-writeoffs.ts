@@ -121,6 +121,8 @@ export interface Returned {
   again: WriteoffAllocation;
   /** Where the record stands in the order of entries, unless it goes to another object. */
   at?: string;
+  /** It came from the warehouse of another device: only that one knows what is left there. */
+  isElsewhere?: boolean;
 }
 
 export const NOTHING_RETURNED: Returned = {qty: 0, again: NOTHING_TAKEN};
@@ -133,12 +135,15 @@ export function returnedMaterial(
   // What lay on another object stays there, but work takes along what it has used.
   const isHere = writeoffs.every(line => line.object_id === objectId);
   const at = writeoffs.map(placeInOrder)[0];
+  const isOfOther = writeoffs.some(line => line.elsewhere);
   return new Map(
     Array.from(takenBy(writeoffs), ([id, taken]) => {
       const {customer, objectOwn, warehouse} = taken;
-      if (isHere) return [id, {qty: roundQty(customer + objectOwn + warehouse), again: taken, at}];
+      const from = isOfOther && warehouse > 0 && {isElsewhere: true};
+      const all = roundQty(customer + objectOwn + warehouse);
+      if (isHere) return [id, {qty: all, again: taken, at, ...from}];
       const again = {...NOTHING_TAKEN, objectOwn: goesAlong ? objectOwn : 0};
-      return [id, {qty: roundQty(again.objectOwn + warehouse), again}];
+      return [id, {qty: roundQty(again.objectOwn + warehouse), again, ...from}];
     }),
   );
 }
@@ -148,7 +153,9 @@ export function linesToCheck(
   lines: readonly WriteoffLine[],
   returned: ReadonlyMap<string, Returned>,
 ): WriteoffLine[] {
-  const taken = lines.filter(({qty}) => qty > 0);
+  const isKnown = ({material_id, qty}: WriteoffLine) =>
+    qty > 0 && !returned.get(material_id)?.isElsewhere;
+  const taken = lines.filter(isKnown);
   const sums = qtyByMaterial(taken);
   return Array.from(sums, ([material_id, qty]) => ({
     material_id,

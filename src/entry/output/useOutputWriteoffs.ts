@@ -78,9 +78,10 @@ export function useOutputWriteoffs(
       lines,
       toTake: linesToCheck(lines, returned),
       spent: surelySpent(again),
-      lacking: beyondStock(db, objectId, lines, items, id =>
-        availableAt(db, id, objectId, returned.get(id)),
-      ),
+      lacking: beyondStock(db, objectId, lines, items, id => {
+        const back = returned.get(id);
+        return back?.isElsewhere ? Infinity : availableAt(db, id, objectId, back);
+      }),
       warnings: [
         ...staleQuantities(db, materials, norms, entry, work),
         ...typedDoubts(db, opened, materials, norms, entry, work),

@@ -341,6 +341,24 @@ test.each<[string, bought: number, lacking: number[]]>([
   expect(beyond.map(({qty}) => qty)).toEqual(lacking);
 });
 
+test('an edit of what came from the warehouse of another device misses nothing there', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [house, pipe] = [object(), material()];
+  buy(pipe, 17.6, 70_00, object('Дача'));
+  const used = {material_id: pipe, object_id: house, qty: 21};
+  const taken = {...getWriteoff(db, createManualWriteoff(db, used, deps)), elsewhere: true};
+  const materials = new Map(listMaterials(db).map(card => [card.id, card]));
+  const seen = (place: string, qty: number) => {
+    const returned = returnedMaterial([taken], place, true);
+    return [
+      sourceLine(db, materials.get(pipe)!, place, qty, returned),
+      ...writeoffWarnings(db, materials, [{material_id: pipe, qty}], place, returned),
+    ];
+  };
+  expect(seen(house, 23.1)).toEqual(['со склада 23,1\u00a0м']);
+  expect(seen(object('Баня'), 23.1)).toEqual(['со склада 23,1\u00a0м']);
+});
+
 test.each<[string, added: string, qty: string, bought: number, taken: [string, number][]]>([
   ['what lies there was added for it', '2,5', '47', 0, [['2,5', 47]]],
   // prettier-ignore

@@ -242,7 +242,8 @@ export function sourceLine(
     at && isOther && !isBrigadeObject(db, objectId)
       ? takenThen(db, id, objectId, qty, {at, again})
       : previewWriteoff(db, id, objectId, qty, again);
-  const source = sourceText(taken, unit) + (qty > available ? ' - не хватает' : '');
+  const isShort = qty > available && !back.isElsewhere;
+  const source = sourceText(taken, unit) + (isShort ? ' - не хватает' : '');
   return sourceOrLying(db, objectId, material, taken, source);
 }
 
