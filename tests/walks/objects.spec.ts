@@ -103,7 +103,7 @@ test('an old customer’s object is taken back into work from the form, and its 
   await button(page, 'Новый объект').click();
   await page.getByLabel('Название *').fill('гараж');
   await button(page, 'Создать объект').click();
-  await answer(page, 'другая цена у 1 работы', 'Взять и проверить цены');
+  await answer(page, 'выше цена у 1 работы', 'Взять и проверить цены');
   await expect(page.getByRole('button', {name: 'Цена «Кабель»'})).toHaveText('100\u00a0₽');
   await button(page, 'Вернуть цену основного').click();
   await page.goBack();

@@ -43,17 +43,17 @@ describe('finishing an object', () => {
   });
 });
 
-it('says of an object that is taken up again where its prices are others by now', () => {
+it('says of an object that is taken up again which of its prices are lower than the default ones', () => {
   const prices = [400_00, 350_00, 500_00].map(price => ({price, default_price: 400_00}));
   const {message, answers} = finishDialog('Дом', 'done', [], prices);
-  expect(message).toContain('другая цена у 2 работ');
+  expect(message).toContain('выше цена у 1 работы');
   expect(answers.map(({opensPrices = false}) => opensPrices)).toEqual([false, true]);
 });
 
 test.each<[ObjectStatus, price: number, message: RegExp, answers: string[]]>([
   ['active', 500_00, /это он\?$/, ['Да, взять его']],
   ['done', 600_00, /вернётся в работу\.$/, ['Да, взять его']],
-  ['archived', 500_00, /другая цена у 1 работы/, ['Взять и проверить цены', 'Да, взять его']],
+  ['archived', 500_00, /выше цена у 1 работы/, ['Взять и проверить цены', 'Да, взять его']],
 ])('a new object that is one of these, %s, with work at %d', (status, price, message, answers) => {
   const dialog = namesakeDialog({name: 'Гараж', status}, [{price, default_price: 600_00}]);
   expect(dialog.message).toMatch(message);

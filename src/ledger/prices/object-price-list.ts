@@ -377,8 +377,8 @@ export function listObjectsWithWork(db: Database, workTypeId: string): ObjectWit
 export function oldPricesNote(
   lines: readonly {price: Money; default_price: Money}[],
 ): string | null {
-  const others = lines.filter(({price, default_price}) => price !== default_price).length;
-  if (others === 0) return null;
-  const works = `${others} ${plural(others, 'работы', 'работ', 'работ')}`;
-  return `Цены здесь прежние. В основном прайсе теперь другая цена у ${works}.`;
+  const cheaper = lines.filter(({price, default_price}) => price < default_price).length;
+  if (cheaper === 0) return null;
+  const works = `${cheaper} ${plural(cheaper, 'работы', 'работ', 'работ')}`;
+  return `Цены здесь прежние. В основном прайсе выше цена у ${works}.`;
 }
