@@ -17,6 +17,7 @@ import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-bo
 import {reportDrafts} from '#/reports/list/object-reports';
 import {refreshLinkStatuses} from '#/reports/sending/link-answers';
 import {noteOtherDevice} from '#/sync/capture/state';
+import {noteUndoAsked} from '#/team/member/drafts/undo-asked';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {inboxViews, refreshInbox} from '#/team/owner/inbox/stored-requests';
@@ -288,6 +289,21 @@ test('tells a crew which of its work the owner has refused, until it is put righ
   sent(rows().at(-1)!.rev!, 'rejected');
   expect(told()).toEqual([expect.stringMatching(/^«Дом»: заказчик отклонил работу на 540\s₽$/)]);
   edit(id, 8);
+  expect(told()).toEqual([]);
+});
+
+test('tells a crew that a correction met the acceptance, until it asks to undo that', async () => {
+  const {db, deps, member, space, standIn, site, work, edit, rows, pass} = await workingMember();
+  const told = () => collectInsights(db).filter(({key}) => /^too_late/.test(key));
+  const id = work(10);
+  await pass();
+  const request = rows()[0]!.request_id;
+  standIn.crews.accept(request);
+  const edited = edit(id, 12);
+  await pass();
+  const target = {screen: 'output', id: edited, object_id: site};
+  expect(told()).toMatchObject([{title: '«Дом»: правка за 10.03.2026 не дошла', action: {target}}]);
+  noteUndoAsked(db, await member.team.askUnaccept(space, request, '12 м'), deps.now());
   expect(told()).toEqual([]);
 });
 

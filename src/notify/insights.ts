@@ -1,4 +1,4 @@
-import {and, eq, gte, inArray, isNull, lt} from 'drizzle-orm';
+import {and, eq, gte, inArray, isNotNull, isNull, lt} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
@@ -24,6 +24,7 @@ import {
   DAY_MS,
   dayFrom,
   daysSince,
+  formatDate,
   formatPeriod,
   formatRub,
   groupBy,
@@ -44,8 +45,10 @@ import {openComments} from '#/ledger/bills/open-comments';
 import type {ChipKey} from '#/ledger/crews/chips';
 import {crewInbox} from '#/ledger/crews/inbox';
 import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
-import {refusedWork, workToReport} from '#/ledger/crews/potential';
+import {objectRecords, refusedWork, workToReport} from '#/ledger/crews/potential';
+import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {returnedReports} from '#/ledger/crews/returned-reports';
+import {ACTIVE_REPORT_STATUSES} from '#/ledger/crews/revisions';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
@@ -87,6 +90,8 @@ export interface InsightCard {
   action: InsightAction;
 }
 
+const SCREEN_OF = {outputs: 'output', purchases: 'purchase', writeoffs: 'writeoff'} as const;
+
 type Balances = ReadonlyMap<string, ObjectBalance>;
 
 const HIDDEN = 'insights_hidden';
@@ -114,6 +119,7 @@ export function collectInsights(
     ...crewRecords(db),
     ...crewMaterial(db),
     ...refusedByOwner(db, balances),
+    ...correctedTooLate(db, balances),
     ...returnedByOwner(db),
     ...customerComments(db),
     ...enteredTwice(db, today),
@@ -198,6 +204,29 @@ function refusedByOwner(db: Database, balances: Balances): InsightCard[] {
       },
     ];
   });
+}
+
+/** On a crew's phone: corrections that met the acceptance, and count for nothing unless he asks to undo it. */
+function correctedTooLate(db: Database, balances: Balances): InsightCard[] {
+  const {status, error} = teamDrafts;
+  if (!hasAny(db, teamDrafts, and(eq(status, 'draft'), isNotNull(error)))) return [];
+  const ofOwners = [...balances.keys()].filter(id => isActiveBrigadeObject(db, id));
+  return ofOwners.flatMap(object_id =>
+    objectRecords(db, object_id, null, ACTIVE_REPORT_STATUSES)
+      .filter(({draft, accepted}) => accepted && draft?.status === 'draft')
+      .filter(({entity, id}) => !brigadeRecordChipState(db, entity, id)?.unaccept_requested_at)
+      .map(({entity, id, date}) => ({
+        kind: 'crew_records',
+        key: `too_late:${id}`,
+        title: `«${getObject(db, object_id)!.name}»: правка за ${formatDate(date)} не дошла`,
+        hint: 'Заказчик успел принять прежнюю запись, и считается она. Попросите отменить приёмку - правка уйдёт сама.',
+        action: {
+          label: 'Открыть запись',
+          route: 'record',
+          target: {screen: SCREEN_OF[entity], id, object_id},
+        },
+      })),
+  );
 }
 
 /** On a crew's phone: a report that brings no money until it is sent again. */

@@ -3,8 +3,16 @@ import type {Database} from '#/db/database';
 import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
-import type {Money, Period} from '#/domain';
-import {debtAfterWork, isWithin, kopecks, mapById, sumKopecks, writeoffDay} from '#/domain';
+import type {Money, Period, Quantity} from '#/domain';
+import {
+  debtAfterWork,
+  isWithin,
+  kopecks,
+  lineAmount,
+  mapById,
+  sumKopecks,
+  writeoffDay,
+} from '#/domain';
 import {owedToEarlierAccounts} from '#/ledger/bills/billing';
 import type {CrewEntity} from './links';
 import {brigadeLink, brigadeObjectIds, isOfEarlierAccount} from './links';
@@ -16,10 +24,24 @@ import {
   isListed,
   LATEST_FIRST,
   OF_EARLIER_ACCOUNT,
+  recordRevisions,
 } from './revisions';
 import type {MaterialTerms} from './terms';
 import {materialTerms} from './terms';
 import {HEARD_REPORT_STATUSES, unheardRequests} from './unheard';
+
+export interface AcceptedItem {
+  name: string;
+  unit: string;
+  qty: Quantity;
+  price: Money;
+}
+
+/** What the owner has accepted of a record that says something else by now. */
+export interface AcceptedVersion {
+  requestId: string;
+  items: AcceptedItem[];
+}
 
 /** A member's record on an owner's object, and what it brings him. */
 export interface RecordEntry {
@@ -31,6 +53,8 @@ export interface RecordEntry {
   counted: boolean;
   /** The one that speaks for the record. */
   draft: Pick<RequestDraft, 'request_id' | 'status' | 'error'> | null;
+  /** In place of the record as it stands: a change that came too late brings nothing. */
+  accepted: AcceptedVersion | null;
 }
 
 interface StoredRecord {
@@ -46,6 +70,11 @@ interface StoredRecord {
   status: string;
   error: string | null;
   body: string | null;
+}
+
+interface StoredRequest extends PurchaseRequest {
+  customer?: unknown;
+  srv?: PurchaseRequest['srv'] & {accepted_lines?: AcceptedItem[]};
 }
 
 interface PurchaseRequest {
@@ -124,9 +153,14 @@ function entriesOf(
   const objectTerms = brigadeLink(db, objectId)?.material_terms;
   return storedRecords(db, objectId, period, exceptIn)
     .filter(record => record.earlier === earlier)
-    .map(record => entryOf(record, objectTerms))
+    .map(record => entryOf(db, record, objectTerms))
     .filter(({date}) => !period || isWithin(date, period))
     .sort((a, b) => (a.date < b.date || (a.date === b.date && a.id < b.id) ? -1 : 1));
+}
+
+/** Whether the owner has the record as it stands. */
+export function isDelivered({draft}: Pick<RecordEntry, 'draft'>): boolean {
+  return draft !== null && !draft.error && (draft.status === 'pending' || isAccepted(draft));
 }
 
 const isRefused = ({draft}: RecordEntry) =>
@@ -271,17 +305,24 @@ function storedRecords(
   return [...mapById(rows.reverse()).values()];
 }
 
-function entryOf(record: StoredRecord, objectTerms: unknown): RecordEntry {
+function entryOf(db: Database, record: StoredRecord, objectTerms: unknown): RecordEntry {
   const {entity, id, day, created_at, request_id, status, error, supplied} = record;
-  const request = (storedJson(record.body) ?? {}) as PurchaseRequest;
-  const counted =
-    entity === 'purchases' ? isRepaid(request, supplied === 1, objectTerms) : entity === 'outputs';
-  return {
-    entity,
-    id,
-    date: day ?? writeoffDay({for_date: null, created_at}),
-    amount: counted ? record.total : 0,
-    counted,
+  const isCounted = (request: PurchaseRequest, isSupplied: boolean) =>
+    entity === 'purchases' ? isRepaid(request, isSupplied, objectTerms) : entity === 'outputs';
+  const entry = {
+    ...{entity, id, date: day ?? writeoffDay({for_date: null, created_at})},
     draft: request_id === null ? null : {request_id, status, error},
   };
+  const isChanged = entry.draft !== null && !isDelivered(entry);
+  const revision = isChanged ? recordRevisions(db, entity, id).find(isAccepted) : undefined;
+  const sent = storedJson(revision?.body ?? null) as StoredRequest | null;
+  const items = sent?.srv?.accepted_lines;
+  if (!revision || !items) {
+    const request = (storedJson(record.body) ?? {}) as PurchaseRequest;
+    const counted = isCounted(request, supplied === 1);
+    return {...entry, counted, amount: counted ? record.total : 0, accepted: null};
+  }
+  const counted = isCounted(sent, sent.customer === true);
+  const amount = counted ? sumKopecks(items.map(({qty, price}) => lineAmount(qty, price))) : 0;
+  return {...entry, counted, amount, accepted: {requestId: revision.request_id, items}};
 }

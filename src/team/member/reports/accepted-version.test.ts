@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
+import {acceptedToReport} from '#/ledger/crews/potential';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {uuid5} from '#/sync/name-ids';
 import {passContext} from '#/team/member/pass/pass-context';
@@ -74,7 +75,7 @@ test.each<[string, number, (crew: Crew) => unknown, (crew: Crew) => unknown, (cr
   ],
 )('changed too late, %s is billed as accepted', async (_, worth, enter, decide, change) => {
   const crew = await withOneRecord();
-  const {db, standIn, owner, member, pass, draft} = crew;
+  const {db, site, standIn, owner, member, pass, draft} = crew;
   enter(crew);
   await pass();
   await decide(crew);
@@ -89,6 +90,7 @@ test.each<[string, number, (crew: Crew) => unknown, (crew: Crew) => unknown, (cr
   expect(report.queue).toThrow('Нужна связь.');
   await pass();
   expect(await tablesWrittenBy(db, pass)).not.toContain('_team_drafts');
+  expect(acceptedToReport(db, site)).toBe(worth);
   expect(report.queue()).toMatchObject({total: worth, outrun: 1});
   expect(report.head().total_billed).toBe(worth);
   await pass();

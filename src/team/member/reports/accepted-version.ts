@@ -3,45 +3,11 @@ import {alias} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamDrafts} from '#/db/schema/team';
-import type {Money, Quantity} from '#/domain';
-import {brigadeLink} from '#/ledger/crews/links';
-import type {RecordEntry} from '#/ledger/crews/potential';
-import {isRepaid} from '#/ledger/crews/potential';
-import {ACCEPTED_STATUSES, isAccepted, recordRevisions} from '#/ledger/crews/revisions';
+import type {AcceptedItem} from '#/ledger/crews/potential';
+import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft} from '#/team/member/drafts/draft-rows';
-
-export interface Item {
-  name: string;
-  unit: string;
-  qty: Quantity;
-  price: Money;
-}
-
-/** What the owner has accepted of a record: a change that came too late is no part of it. */
-export interface AcceptedVersion {
-  requestId: string;
-  /** Whether the owner pays for it. */
-  counted: boolean;
-  items: Item[];
-}
-
-/** Null also until a pass has brought the accepted lines. */
-export function acceptedVersion(
-  db: Database,
-  objectId: string,
-  {entity, id}: Pick<RecordEntry, 'entity' | 'id'>,
-): AcceptedVersion | null {
-  const revision = recordRevisions(db, entity, id).find(isAccepted);
-  const body = revision && readDraft(revision)?.body;
-  const items = body?.srv?.accepted_lines;
-  if (!revision || !items) return null;
-  const terms = brigadeLink(db, objectId)?.material_terms;
-  const counted =
-    entity === 'purchases' ? isRepaid(body, body.customer, terms) : entity === 'outputs';
-  return {requestId: revision.request_id, counted, items};
-}
 
 /**
  * Keeps what the server says was accepted, where the member's record says something else. Neither the
@@ -81,6 +47,6 @@ export function keepAcceptedLines(
   return changes;
 }
 
-function itemOf({name, unit, qty, price}: MemberRequest['lines'][number]): Item {
+function itemOf({name, unit, qty, price}: MemberRequest['lines'][number]): AcceptedItem {
   return {name: name ?? '', unit: unit ?? '', qty: Number(qty), price: price ?? 0};
 }

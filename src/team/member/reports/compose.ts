@@ -2,20 +2,14 @@ import {and, eq, inArray, lt, ne, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {brigadeReports} from '#/db/schema/team';
 import type {Money, Period} from '#/domain';
-import {formatDate, isWithin, lineAmount, sumKopecks} from '#/domain';
+import {formatDate, isWithin, sumKopecks} from '#/domain';
 import type {CrewRecord} from '#/ledger/crews/guards';
 import type {CrewEntity} from '#/ledger/crews/links';
 import {brigadeLink} from '#/ledger/crews/links';
-import type {RecordEntry} from '#/ledger/crews/potential';
-import {earlierRecords, objectRecords} from '#/ledger/crews/potential';
-import {
-  ACCEPTED_STATUSES,
-  ACTIVE_REPORT_STATUSES,
-  isAcceptedRecord,
-} from '#/ledger/crews/revisions';
+import type {AcceptedVersion, RecordEntry} from '#/ledger/crews/potential';
+import {earlierRecords, isDelivered, objectRecords} from '#/ledger/crews/potential';
+import {ACTIVE_REPORT_STATUSES, isAcceptedRecord} from '#/ledger/crews/revisions';
 import {PASSING_ERRORS} from '#/team/member/membership';
-import type {AcceptedVersion} from './accepted-version';
-import {acceptedVersion} from './accepted-version';
 
 export interface ComposedEntry {
   entity: CrewEntity;
@@ -45,14 +39,12 @@ export interface Composition {
   earlier: CrewRecord[];
 }
 
-const DELIVERED = ['pending', ...ACCEPTED_STATUSES];
-
 /** What a report for the period would hold if it were sent now. */
 export function composeBrigadeReport(db: Database, objectId: string, period: Period): Composition {
   const records = unbilledRecords(objectRecords, db, objectId, period);
   const earlier = unbilledRecords(earlierRecords, db, objectId, period);
   const billable = records.filter(isBillable);
-  const entries = billable.map(record => entryOf(db, objectId, record));
+  const entries = billable.map(entryOf);
   const sumOf = (entity: CrewEntity) =>
     sumKopecks(entries.filter(entry => entry.entity === entity).map(({amount}) => amount));
   const [works, materials] = [sumOf('outputs'), sumOf('purchases')];
@@ -112,18 +104,10 @@ function isBillable({entity, draft}: RecordEntry): boolean {
   return draft.status !== 'rejected' && draft.status !== 'cancelled';
 }
 
-function entryOf(db: Database, objectId: string, record: RecordEntry): ComposedEntry {
-  const {entity, id, date, amount, counted, draft} = record;
-  const entry = {entity, localId: id, date};
-  const isDelivered = draft && DELIVERED.includes(draft.status) && !draft.error;
-  if (!draft || isDelivered) {
-    return {...entry, requestId: draft && draft.request_id, amount, counted, accepted: null};
-  }
-  const accepted = acceptedVersion(db, objectId, record);
-  if (!accepted) return {...entry, requestId: null, amount, counted, accepted};
-  const {requestId, items} = accepted;
-  const worth = accepted.counted ? items.map(({qty, price}) => lineAmount(qty, price)) : [];
-  return {...entry, requestId, amount: sumKopecks(worth), counted: accepted.counted, accepted};
+function entryOf(record: RecordEntry): ComposedEntry {
+  const {entity, id, date, amount, counted, draft, accepted} = record;
+  const requestId = accepted?.requestId ?? (isDelivered(record) ? draft!.request_id : null);
+  return {entity, localId: id, date, requestId, amount, counted, accepted};
 }
 
 /** A bad network is none: without it the record goes as soon as there is a better one. */

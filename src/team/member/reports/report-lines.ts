@@ -7,18 +7,18 @@ import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
 import type {ReportLine, ReportLineKind} from '#/domain';
 import type {CrewEntity} from '#/ledger/crews/links';
+import type {AcceptedItem} from '#/ledger/crews/potential';
 import {Decimal, Kopecks} from '#/server/formats/team/values';
-import type {Item} from './accepted-version';
 import type {ComposedEntry} from './compose';
 
-function lineOf(kind: ReportLineKind, {name, unit, qty, price}: Item): ReportLine {
+function lineOf(kind: ReportLineKind, {name, unit, qty, price}: AcceptedItem): ReportLine {
   const figures = {qty_fact: qty, qty_billed: qty, price_fact: price, price_billed: price};
   return {kind, name, unit, ...figures, is_adjusted: false};
 }
 
 /** As the member's own books have the records, or as the owner has accepted them. */
 export function memberLines(db: Database, entries: readonly ComposedEntry[]): ReportLine[] {
-  const itemsOf = (entity: CrewEntity, read: (db: Database, ids: string[]) => Item[]) => {
+  const itemsOf = (entity: CrewEntity, read: (db: Database, ids: string[]) => AcceptedItem[]) => {
     const counted = entries.filter(entry => entry.entity === entity && entry.counted);
     const asTheyStand = counted.filter(({accepted}) => !accepted).map(({localId}) => localId);
     return [...read(db, asTheyStand), ...counted.flatMap(({accepted}) => accepted?.items ?? [])];
@@ -29,7 +29,7 @@ export function memberLines(db: Database, entries: readonly ComposedEntry[]): Re
   ];
 }
 
-function workItems(db: Database, outputIds: string[]): Item[] {
+function workItems(db: Database, outputIds: string[]): AcceptedItem[] {
   const {qty, price, output_id, deleted_at} = outputItems;
   return db
     .select({name: workTypes.name, unit: workTypes.unit, qty, price})
@@ -41,7 +41,7 @@ function workItems(db: Database, outputIds: string[]): Item[] {
     .all();
 }
 
-function boughtItems(db: Database, purchaseIds: string[]): Item[] {
+function boughtItems(db: Database, purchaseIds: string[]): AcceptedItem[] {
   const {qty, price, purchase_id, deleted_at} = purchaseItems;
   return db
     .select({name: materials.name, unit: materials.unit, qty, price})
