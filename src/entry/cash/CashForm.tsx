@@ -3,7 +3,7 @@ import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {CashCategory} from '#/domain';
 import {CASH_KINDS, formatPeriod, parseRubles} from '#/domain';
-import {useNewObject} from '#/entry/object/created-object';
+import {useNewObject} from '#/widgets/forms/created-object';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {worksWithCrews} from '#/ledger/crews/inbox';

@@ -10,7 +10,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewForm} from '#/widgets/forms/useNewForm';
-import {rememberCreatedObject} from './created-object';
+import {rememberCreatedObject} from '#/widgets/forms/created-object';
 import {objectEntry} from './object-fields';
 import {ObjectForm} from './ObjectForm';
 import {namesakeDialog} from './object-menu';

@@ -4,7 +4,7 @@ import {parseRuDate, toIsoDate} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
 import {intoLine} from '#/widgets/materials/created-material';
 import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
-import {useNewObject} from '#/entry/object/created-object';
+import {useNewObject} from '#/widgets/forms/created-object';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';

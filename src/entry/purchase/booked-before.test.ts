@@ -291,12 +291,13 @@ test.each([
   ['a week later, and as much again', '2026-03-16', 18, 1, false],
   ['the next day, of which only one thing is alike', '2026-03-10', 20, 1, false],
 ])('the receipt of what was ordered comes %s', (_, doc_date, qty, tapes, isKnown) => {
-  const {input, roads, book, found} = pocket();
+  const {db, input, roads, book} = pocket();
   book(roads.photo({doc_date: '2026-03-09'}), input({supplier: 'База (заказ)'}));
   const [cable, tape] = input().items as [PurchaseLine, PurchaseLine];
   const items = [{...cable, qty}, {...tape, qty: tapes}]; // prettier-ignore
   const job = roads.photo({doc_date, total: 2750_00});
-  expect(found(job, input({doc_date, items})) !== null).toBe(isKnown);
+  const before = bookedBefore(db, input({doc_date, items}), getJob(db, job));
+  expect(before?.what).toBe(isKnown ? 'told' : undefined);
 });
 
 test.each([

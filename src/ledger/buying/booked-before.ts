@@ -18,6 +18,7 @@ import {
   boughtKey,
   boughtMaterials,
   daysBetween,
+  isDelivered,
   isSamePaper,
   isSameReceipt,
   isWholeOf,
@@ -107,7 +108,10 @@ export function bookedBefore(
   }
   if (isHabit(entered, readAll(HABIT_DAYS).filter(isOfPayer))) return null;
   if (first) return {what: 'told', purchases: [first, ...more]};
-  return similar ? {what, purchases: [similar]} : null;
+  // The receipt of an order takes its place, with the delivery.
+  const isOrder =
+    similar?.day !== entered.day && similar?.hasPaper && isDelivered(similar, entered);
+  return similar ? {what: isOrder ? 'told' : what, purchases: [similar]} : null;
 }
 
 /** What was bought alike on several other days is bought once more. */

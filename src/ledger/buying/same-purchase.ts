@@ -156,7 +156,7 @@ const isOfOtherShop = ({supplier: one}: Bought, {supplier: other}: Bought) =>
   one !== null && other !== null && !isContainedIn(one, other) && !isContainedIn(other, one);
 
 /** What was ordered in a messenger comes with a receipt of its own, some days later and with its delivery. */
-const isDelivered = (order: Bought, receipt: Bought): boolean =>
+export const isDelivered = (order: Bought, receipt: Bought): boolean =>
   order.materials.length > 1 &&
   daysBetween(order, receipt) <= DELIVERY_DAYS &&
   order.materials.every(one =>

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import type {ReactElement} from 'react';
-import {useMemo, useState} from 'react';
+import {useCallback, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
@@ -116,10 +116,13 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   const used = draft.writeoffs.filter(line => !isIdle(line));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
-  const move = (objectId: string | null) => {
-    if (!objectId) return;
-    if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
-  };
+  const move = useCallback(
+    (objectId: string | null) => {
+      if (!objectId) return;
+      if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
+    },
+    [db, dictation, draft, onMoved],
+  );
   const siteDoubt = useSiteDoubt(dictation, draft, move);
   const isAwaited = (line: VoiceWriteoffLine) =>
     issues.some(issue => issue.isAwaited && issue.material_id === line.material_id);

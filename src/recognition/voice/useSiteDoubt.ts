@@ -1,4 +1,5 @@
 import {seedDeps} from '#/db/app-db';
+import {useNewObject} from '#/widgets/forms/created-object';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {listObjectPrice, oldPricesNote} from '#/ledger/prices/object-price-list';
 import {attempt} from '#/ui/errors/show-error';
@@ -21,6 +22,7 @@ export function useSiteDoubt(
   move: (objectId: string) => void,
 ): SiteDoubt | null {
   const db = useWorkspaceDb();
+  const makeObject = useNewObject(move);
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
   // Where corrected work belongs, its card says.
   const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);
@@ -34,7 +36,10 @@ export function useSiteDoubt(
   const said = `Вы сказали «${site}», а выбран «${object.name}».`;
   if (!meant) {
     const isUnknown = unknownSite && !isCorrection;
-    if (isUnknown || !siteOf(named, object, sites)) return {text: said};
+    if (isUnknown) {
+      return {text: said, button: {title: 'Новый объект', icon: 'plus', onPress: makeObject}};
+    }
+    if (!siteOf(named, object, sites)) return {text: said};
     const isWhole = !draft.keepsRest && draft.items.length === items.length;
     if (!isWhole || sitesCalled(site, sites).length < 2) return null;
     const advice =

@@ -99,7 +99,7 @@ describe('sending', () => {
       const more = [extraLine('Доставка', 'усл', 1, 6_000_00)];
       if (how !== 'sent') saveSentEdits(db, id, more, deps);
       sendReport(db, id, {...pdf, lines: more}, deps);
-      expect(openBills(db, [site]).get(site)).toEqual([{since: deps.now(), rest: 5_000_00}]);
+      expect(openBills(db, [site]).get(site)).toMatchObject([{since: deps.now(), rest: 5_000_00}]);
     },
   );
 

@@ -1,3 +1,4 @@
+import {useState} from 'react';
 import {crewInNote, roomKey} from '#/domain';
 import {NOTE_MAX} from '#/ledger/output/outputs';
 import {roomsOn} from '#/ledger/output/same-room';
@@ -28,11 +29,14 @@ export function ZoneField({objectId, value, onChange}: ZoneFieldProps) {
     [db, objectId],
     {still: true},
   );
+  // A room that was told may be one of the object's by another name: only what is typed is a search.
+  const [told] = useState(value);
   const chosen = rooms.find(({id}) => id === roomKey(value));
+  const sought = chosen || value === told ? '' : value;
   // Beside a chosen room the others stay, and a crew's name its record would lose.
   const offered = crewInNote(value)
     ? []
-    : visibleMaterials(rooms, chosen ? '' : value, chosen?.id, false, SUGGESTED_ROOMS).items;
+    : visibleMaterials(rooms, sought, chosen?.id, false, SUGGESTED_ROOMS).items;
   return (
     <>
       <Field

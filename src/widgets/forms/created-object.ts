@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
-import {createdRecord} from '#/widgets/forms/created-record';
-import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
+import {createdRecord} from './created-record';
+import {useAskedRecord} from './useAskedRecord';
 
 const {remember, take} = createdRecord();
 export const rememberCreatedObject = remember;
