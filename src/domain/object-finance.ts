@@ -32,7 +32,7 @@ export interface BilledReport extends Period {
   /** The billed material lines within `totalBilled`. */
   material?: Money | null;
   work: ReportedWork;
-  /** What it bills that the books no longer have there. */
+  /** What it bills of work that the books no longer have there. */
   unrecorded?: Money;
 }
 
@@ -109,7 +109,7 @@ export interface BilledParts {
   work: Money;
   material: Money;
   notReported: Money;
-  /** Of `work` and `material`, what the books no longer have there: it was moved, lowered or deleted since. */
+  /** Of `work`, what the books no longer have there: it was moved, lowered or deleted since. */
   unrecorded: Money;
 }
 
@@ -240,7 +240,7 @@ export function missingWork({
   return isMissing ? ' · работа не внесена' : '';
 }
 
-/** Work and its material count where they are recorded, also while the customer still has to be sent a new version of its bill. */
+/** Work counts where it is recorded, also while the customer still has to be sent a new version of its bill. */
 function revenue(parts: BilledParts): Money {
   return kopecks(dueTotal(parts) - parts.unrecorded);
 }

@@ -120,7 +120,7 @@ function financeFigures(
     billed_material_sold: rubles(billedParts.material),
     work_without_sent_report: rubles(billedParts.notReported),
     ...(billedParts.unrecorded > 0 && {
-      billed_but_no_longer_recorded: rubles(billedParts.unrecorded),
+      billed_work_no_longer_recorded: rubles(billedParts.unrecorded),
     }),
     reports_accepted_by_customer: rubles(accepted),
     reports_sent_not_accepted: rubles(unanswered),

@@ -13,8 +13,7 @@ import {isListed} from '#/ledger/crews/revisions';
 import type {CountedReport} from './billing';
 import {liveObjectIds, readReportsInForce} from './billing';
 import {reportContents} from './billing-amounts';
-import {changedRecords} from './held-work';
-import {withDeletedMaterial} from './period-writeoffs';
+import {changedWork} from './held-work';
 
 const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
 
@@ -59,8 +58,8 @@ function workOfDays(db: Database, days: readonly Days[]): Money[] {
 }
 
 /**
- * The recorded work of each report's days, the part that its lines don't hold, and what they bill beyond the books,
- * material included; not of those to owners.
+ * The recorded work of each report's days, the part that its lines don't hold, and what they bill beyond it;
+ * not of those to owners.
  */
 function workOfReports(db: Database, reports: readonly CountedReport[], contents: Contents) {
   const toOwners = brigadeObjectIds(db);
@@ -72,16 +71,18 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
   const counted = own.map(({id, objectId, from, to}, i) => {
     return {id, objectId, from, to, recorded: work[i]!, held: contents.get(id)!.work};
   });
-  // Few bills have changed since, and it takes long to tell how.
-  const withoutMaterial = withDeletedMaterial(db, own);
-  const isOther = ({id, recorded, held}: (typeof counted)[number]) =>
-    workBeyond(recorded, held) + lostOf(recorded, held) > 0 || withoutMaterial.has(id);
-  const changed = changedRecords(db, counted.filter(isOther));
+  // The work of few bills has changed since, and it takes long to tell how.
+  const isOther = ({recorded, held}: (typeof counted)[number]) =>
+    workBeyond(recorded, held) + lostOf(recorded, held) > 0;
+  const changed = changedWork(
+    db,
+    counted.filter(isOther).map(({id}) => id),
+  );
   return counted.map(({id, objectId, from, to, recorded, held: {amount, lines}}) => {
-    const {work, material, covered} = changed.get(id) ?? {work: 0, material: 0, covered: 0};
+    const {unrecorded, covered} = changed.get(id) ?? {unrecorded: 0, covered: 0};
     const held = {amount: kopecks(amount + covered), lines};
-    const unrecorded = kopecks((lostOf(recorded, held) > 0 ? work : 0) + material);
-    return {id, objectId, from, to, recorded, beyond: workBeyond(recorded, held), unrecorded};
+    const lost = lostOf(recorded, held) > 0 ? unrecorded : 0;
+    return {id, objectId, from, to, recorded, beyond: workBeyond(recorded, held), unrecorded: lost};
   });
 }
 
@@ -89,7 +90,7 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
 const lostOf = (recorded: Money, {amount, lines}: ReportedWork): Money =>
   workBeyond(amount, {amount: recorded, lines});
 
-/** What each of the given reports bills of records, in the books or not by now, by its id; of material only what is gone. */
+/** The work that each of the given reports covers, recorded or not by now, by report id. */
 export function workInReports(
   db: Database,
   reports: readonly CountedReport[],

@@ -4,19 +4,8 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import type {Money, Quantity, ReportLine} from '#/domain';
-import {
-  applySectionMarkup,
-  coveredByOwnLines,
-  groupBy,
-  kopecks,
-  lineAmount,
-  reportTotals,
-  sumKopecks,
-} from '#/domain';
-import type {CountedReport} from './billing';
-import {objectMarkup} from './markup';
-import {recordedMaterial} from './material-lines';
+import type {Money, Quantity} from '#/domain';
+import {coveredByOwnLines, groupBy, kopecks, lineAmount, sumKopecks} from '#/domain';
 
 export type HeldLine = Pick<
   typeof reportLines.$inferSelect,
@@ -28,17 +17,16 @@ export type HeldLine = Pick<
   | 'qty_billed'
   | 'price_billed'
   | 'price_overridden'
-  | 'is_stock'
 > & {isListed: boolean};
 
 /** What the lines of each report have from the books, by its id. */
 export function recordedLines(db: Database, reportIds: readonly string[]): Map<string, HeldLine[]> {
   const {kind, name, source_id, qty_fact, price_fact, report_id} = reportLines;
-  const {qty_billed, price_billed, price_overridden, is_stock} = reportLines;
+  const {qty_billed, price_billed, price_overridden} = reportLines;
   const rows = db
     .select({
       ...{report_id, kind, name, source_id, qty_fact, price_fact},
-      ...{qty_billed, price_billed, price_overridden, is_stock},
+      ...{qty_billed, price_billed, price_overridden},
       isListed: sql<boolean>`${workTypes.id} is not null`.mapWith(Boolean),
     })
     .from(reportLines)
@@ -94,7 +82,7 @@ export function workOfDaysIn(
   return groupBy(rows, row => row.report_id);
 }
 
-/** One work or material on a bill, and what the books have of it by now. */
+/** One work on a bill, and what the books have of it by now. */
 interface BilledWork {
   lines: HeldLine[];
   qty: Quantity;
@@ -118,27 +106,6 @@ function billedWorks(held: readonly HeldLine[], recorded: readonly RecordedWork[
     };
   });
 }
-
-/** What a material costs changes with every receipt: for the bill only its quantity is news. */
-function billedMaterials(held: readonly HeldLine[], used: readonly ReportLine[]): BilledWork[] {
-  const isUsed = ({kind, is_stock, qty_fact}: HeldLine) =>
-    kind === 'material' && !is_stock && qty_fact > 0;
-  const lines = held.filter(isUsed).map(line => ({...line, price_overridden: true}));
-  // Older versions kept only names.
-  if (lines.some(line => line.source_id === null)) return [];
-  const billed = groupBy(lines, line => line.source_id);
-  const books = groupBy(used, line => line.source_id ?? null);
-  return [...new Set([...billed.keys(), ...books.keys()])].map(source => {
-    const [own, now] = [billed.get(source) ?? [], books.get(source) ?? []];
-    const qty = recordedQty(now);
-    const asBilled = Math.round((recordedSum(own) * qty) / recordedQty(own));
-    const amount = own.length > 0 ? asBilled : reportTotals(now).billed;
-    return {lines: own, qty, amount, price: 0};
-  });
-}
-
-const recordedQty = (lines: readonly Pick<HeldLine, 'qty_fact'>[]): Quantity =>
-  lines.reduce((sum, line) => sum + line.qty_fact, 0);
 
 const factOf = ({qty_fact}: HeldLine): Quantity => qty_fact;
 
@@ -184,43 +151,27 @@ function billedBeyondBooks({lines, qty, amount}: BilledWork): Money {
   );
 }
 
-/** The same of all of them, others in their place aside. */
-function allBeyondBooks(billed: readonly BilledWork[]): Money {
-  const gone = sumKopecks(billed.map(billedBeyondBooks));
-  return Math.max(0, kopecks(gone - sumKopecks(billed.map(addedTo))));
-}
-
-const addedTo = (work: BilledWork): Money => Math.max(0, growthOf(work));
-
-interface ChangedRecords {
-  /** Billed, and no longer in the books there. */
-  work: Money;
-  material: Money;
-  /** By how much more work is recorded, though the bill covers it: by typed prices, or by lines of the user's own. */
+interface ChangedWork {
+  /** Billed, and no longer in the books there, other work in its place aside. */
+  unrecorded: Money;
+  /** By how much more is recorded, though the bill covers it: by typed prices, or by lines of the user's own. */
   covered: Money;
 }
 
-/** How each of these reports stands to what the books have by now. */
-export function changedRecords(
-  db: Database,
-  reports: readonly Pick<CountedReport, 'id' | 'objectId' | 'from' | 'to'>[],
-): Map<string, ChangedRecords> {
-  if (reports.length === 0) return new Map();
-  const ids = reports.map(({id}) => id);
-  const lines = recordedLines(db, ids);
-  const works = workOfDaysIn(db, ids);
+/** How the work of each of these reports stands to what the books have of it by now. */
+export function changedWork(db: Database, reportIds: readonly string[]): Map<string, ChangedWork> {
+  if (reportIds.length === 0) return new Map();
+  const lines = recordedLines(db, reportIds);
+  const works = workOfDaysIn(db, reportIds);
   return new Map(
-    reports.map(({id, objectId, from, to}) => {
+    reportIds.map(id => {
       const held = lines.get(id) ?? [];
       const billed = billedWorks(held, works.get(id) ?? []);
-      const late = coveredByOwnLines(held).includes('work') ? billed.map(addedTo) : [];
-      const covered = sumKopecks([...billed.map(risenApart), ...late]);
-      const agreed = new Set(held.map(line => line.source_id ?? undefined));
-      const {lines: material} = recordedMaterial(db, objectId, {from, to}, agreed);
-      const used = material.filter(line => !line.stock);
-      const marked = applySectionMarkup(used, 'material', objectMarkup(db, objectId).material);
-      const materials = allBeyondBooks(billedMaterials(held, marked));
-      return [id, {work: allBeyondBooks(billed), material: materials, covered}];
+      const added = billed.map(work => Math.max(0, growthOf(work)));
+      const gone = sumKopecks(billed.map(billedBeyondBooks));
+      const unrecorded = Math.max(0, kopecks(gone - sumKopecks(added)));
+      const late = coveredByOwnLines(held).includes('work') ? added : [];
+      return [id, {unrecorded, covered: sumKopecks([...billed.map(risenApart), ...late])}];
     }),
   );
 }

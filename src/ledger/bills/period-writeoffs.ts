@@ -1,10 +1,9 @@
-import {and, between, eq, gt, isNull, or, sql} from 'drizzle-orm';
+import {and, between, eq, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, Quantity} from '#/domain';
-import {groupBy, isWithin, writeoffDay} from '#/domain';
-import type {CountedReport} from './billing';
+import {isWithin, writeoffDay} from '#/domain';
 
 export interface PeriodWriteoff {
   id: string;
@@ -67,26 +66,6 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
       const date = work_date ?? writeoffDay({for_date, created_at});
       return isWithin(date, period) ? [{...writeoff, date}] : [];
     });
-}
-
-/** The ids of those reports on whose days material was deleted since: every correction deletes what it enters anew. */
-export function withDeletedMaterial(db: Database, sent: readonly CountedReport[]): Set<string> {
-  const [oldest] = sent.map(report => report.sentAt).sort();
-  if (oldest === undefined) return new Set();
-  const day = sql<string | null>`coalesce(${outputs.work_date}, nullif(${writeoffs.for_date}, ''))`;
-  const deleted = db
-    .select({object: writeoffs.object_id, day, at: sql<string>`max(${writeoffs.deleted_at})`})
-    .from(writeoffs)
-    .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
-    .where(gt(writeoffs.deleted_at, oldest))
-    .groupBy(writeoffs.object_id, day)
-    .all();
-  const ofObject = groupBy(deleted, ({object}) => object);
-  const isChanged = (report: CountedReport) =>
-    ofObject
-      .get(report.objectId)
-      ?.some(({day, at}) => at > report.sentAt && (day === null || isWithin(day, report)));
-  return new Set(sent.filter(isChanged).map(({id}) => id));
 }
 
 /** For queries over the uses of tools. */

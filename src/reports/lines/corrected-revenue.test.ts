@@ -5,6 +5,8 @@ import {periodMoney} from '#/ledger/money/home-money';
 import {marginByObject} from '#/ledger/money/margin';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {createReport, saveSentEdits} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
@@ -139,4 +141,16 @@ test.each<[string, Change, (site: Site) => void, revenues: [number, number]]>([
   expect(site.monthly()).toEqual(revenues);
   site.renew();
   expect(site.revenues()).toEqual(revenues);
+});
+
+test('material is sold as it was billed, whatever was left of it', () => {
+  const site = openBilledSite();
+  const {db, deps, site: object_id, material, buy, renew} = site;
+  const cable = material();
+  buy(cable, 100, 70_00);
+  const used = {material_id: cable, object_id, for_date: '2026-03-12', qty: 20};
+  const laid = createManualWriteoff(db, used, deps);
+  renew();
+  updateWriteoff(db, laid, {...used, qty: 18}, deps);
+  expect([site.revenues(), site.monthly(), site.debt()]).toEqual([[5_900, 0], [5_900, 0], 5_900]);
 });
