@@ -117,17 +117,20 @@ export function overdrawnOn(db: Database, objectId: string) {
  * Materials that the warehouse of restored books lacks because it has given them to an object: only what lies there can
  * be moved, so their purchase is newer than the copy, and no account brings it.
  */
-export function purchasesLost(db: Database, restoredAt: string): Set<string> {
+export function purchasesLost(db: Database, restoredAt: string | null): Set<string> {
+  if (restoredAt === null) return new Set();
   const lost = db.values<[string]>(sql`
     WITH owing AS (
       SELECT material_id, -own_qty AS lacking FROM material_stock
       WHERE object_id IS NULL AND own_qty < 0 AND deleted_at IS NULL
     ), given AS (
       SELECT material_id, qty, coalesce(entered_at, created_at) AS at, 1 AS is_moved FROM stock_moves
-      WHERE from_object_id IS NULL AND NOT elsewhere AND deleted_at IS NULL
+      WHERE material_id IN (SELECT material_id FROM owing)
+        AND from_object_id IS NULL AND NOT elsewhere AND deleted_at IS NULL
       UNION ALL
       SELECT material_id, qty - customer_qty - object_own_qty, coalesce(entered_at, created_at), 0
-      FROM writeoffs WHERE NOT elsewhere AND deleted_at IS NULL
+      FROM writeoffs WHERE material_id IN (SELECT material_id FROM owing)
+        AND NOT elsewhere AND deleted_at IS NULL
     ), lately AS (
       SELECT *, sum(qty) OVER (PARTITION BY material_id ORDER BY at DESC) - qty AS later
       FROM owing JOIN given USING (material_id)

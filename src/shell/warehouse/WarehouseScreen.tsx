@@ -69,7 +69,7 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
   const [byPlaces] = useDbQuery(
     () =>
       view === 'places'
-        ? {...listWarehouseByObject(db), lost: purchasesLost(db, replacedAt(db, nowIso()) ?? '')}
+        ? {...listWarehouseByObject(db), lost: purchasesLost(db, replacedAt(db, nowIso()))}
         : null,
     [db, view],
   );
