@@ -35,8 +35,9 @@ function mayReplaceOther(db: Database): boolean {
 /** Whether a copy would still bring the warehouse that a new phone lacks. */
 export function lacksFormerWarehouse(db: Database): boolean {
   return (
-    mayReplaceOther(db) &&
+    // Quickly told of nearly all books, which home asks each time.
     !hasLive(db, purchases, isNull(purchases.object_id)) &&
+    mayReplaceOther(db) &&
     db.all(sql`SELECT 1 FROM ${GIVEN_THERE} WHERE qty > 0 LIMIT 1`).length > 0
   );
 }
