@@ -261,20 +261,29 @@ it.each<[string, {sums?: [number, number]; owed?: number; days?: [string, string
   },
 );
 
-it.each<[string, {sum?: number; day?: string; owed?: [number, number]; earlier?: string}, boolean]>(
+it.each<
   [
-    ['once', {}, true],
-    ['once, when that one has owed nothing', {owed: [0, 56_375_80]}, true],
-    ['once, rounded down', {owed: [12_891_62, 56_443_52]}, true],
-    ['for two days', {day: '2026-03-09'}, false],
-    ['for two customers that owed it', {owed: [56_400_00, 56_375_80]}, false],
-    ['for two that owed nothing yet', {owed: [0, 0]}, false],
-    ['for two, one of them ahead in a round sum', {sum: 50_000_00, owed: [0, 50_000_00]}, false],
-    ['for two, as a usual fee', {earlier: '2026-02-20'}, false],
-  ],
-)(
+    string,
+    {sum?: number; day?: string; owed?: [number, number]; earlier?: string; note?: string},
+    boolean,
+  ]
+>([
+  ['once', {}, true],
+  ['once, when that one has owed nothing', {owed: [0, 56_375_80]}, true],
+  ['once, rounded down', {owed: [12_891_62, 56_443_52]}, true],
+  ['for two days', {day: '2026-03-09'}, false],
+  ['for two customers that owed it', {owed: [56_400_00, 56_375_80]}, false],
+  ['for two that owed nothing yet', {owed: [0, 0]}, false],
+  ['for two, one of them ahead in a round sum', {sum: 50_000_00, owed: [0, 50_000_00]}, false],
+  ['for two, as a usual fee', {earlier: '2026-02-20'}, false],
+  ['for two, one of them as an advance', {note: 'Аванс на плитку'}, false],
+])(
   'names a payment that stands on the object of another customer, too, where it came %s',
-  (_, {sum: amount = 56_400_00, day = DAY, owed = [40_800_00, 56_375_80], earlier}, isOne) => {
+  (
+    _,
+    {sum: amount = 56_400_00, day = DAY, owed = [40_800_00, 56_375_80], earlier, note},
+    isOne,
+  ) => {
     for (const isWrongFirst of [true, false]) {
       const {db, deps, house, garage, object, priced, work, pay, payment} = openPaid();
       const isOwed = [garage, house].map((id, i) => [id, owed[i]!] as const);
@@ -282,8 +291,9 @@ it.each<[string, {sum?: number; day?: string; owed?: [number, number]; earlier?:
         if (price > 0) work(id, priced(id, price), {work_date: DAY});
       if (earlier) pay({amount, op_date: earlier, object_id: object()});
       const [first, second] = isWrongFirst ? [garage, house] : [house, garage];
-      const id = pay({amount, object_id: first, op_date: day});
-      const again = {...payment, amount, object_id: second};
+      const noteOn = (id: string) => (id === garage ? note : undefined);
+      const id = pay({amount, object_id: first, op_date: day, note: noteOn(first)});
+      const again = {...payment, amount, object_id: second, note: noteOn(second)};
       expect(opLike(db, again)?.id).toBe(isOne ? id : undefined);
       const ids = [id, pay(again)];
       const named = {times: 2, amount, object_id: garage, target: {id: ids[isWrongFirst ? 0 : 1]}};

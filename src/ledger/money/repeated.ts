@@ -135,33 +135,33 @@ function paidOnOther(db: Database, {amount, op_date, object_id}: CashInput): Cas
 /** The same transfer, entered as another customer's. */
 function paidByAnother(
   db: Database,
-  {category, amount, op_date, object_id}: CashInput,
+  {category, amount, op_date, object_id, note}: CashInput,
 ): CashOp | null {
   if (category !== 'customer_payment') return null;
   const isOfSum = and(isCustomerPayment, eq(cashOps.amount, amount), isByHand);
   const paid = db.select().from(cashOps).where(isOfSum).all();
-  return paidAhead(db, [...paid, {amount, op_date, object_id}]) ? paid[0]! : null;
+  return paidAhead(db, [...paid, {category, amount, op_date, object_id, note}]) ? paid[0]! : null;
 }
 
 /** Advances are as round. */
 const ROUND_ADVANCE = 5_000_00;
 
+type Paid = Pick<CashInput, 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
+
 /**
  * Of one transfer that was entered on the objects of two customers, the entry where nobody owed as much. A fee comes on
- * other days, too, or both owe it. What isn't in the books yet has no id.
+ * other days, too, or both owe it, or one is told as an advance. What isn't in the books yet has no id.
  */
-function paidAhead<
-  Paid extends Pick<CashInput, 'amount' | 'op_date' | 'object_id'> & {id?: string},
->(db: Database, ofSum: readonly Paid[]): Paid | null {
+function paidAhead<Op extends Paid & {id?: string}>(db: Database, ofSum: readonly Op[]): Op | null {
   const [one, other, ...more] = ofSum;
   if (!one?.object_id || !other?.object_id || more.length > 0) return null;
   if (one.op_date !== other.op_date || one.amount % ROUND_ADVANCE === 0) return null;
   const paidBy = readPaid(db, [one.object_id, other.object_id]);
-  const ahead = [one, other].filter(({id, amount, op_date, object_id}) => {
+  const [ahead, ...both] = [one, other].filter(({id, amount, op_date, object_id}) => {
     const {owed} = paidBy(object_id!, op_date);
     return isWorthReminding(id ? -owed : amount - owed);
   });
-  return ahead.length === 1 ? ahead[0]! : null;
+  return ahead && both.length === 0 && !isToldAsAdvance(ahead) ? ahead : null;
 }
 
 /** A purchase or a crew's payout of that day and sum: its payment is told again as an expense. */
@@ -300,10 +300,10 @@ export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry
 
 /** One payment that first went to the wrong object, or that two devices have entered on different ones. */
 function paidOnTwoObjects(db: Database): RepeatedEntry[] {
-  const {id, op_date, object_id, amount} = cashOps;
-  const op = sql`json_array(${id}, ${object_id})`;
+  const {id, op_date, object_id, amount, note} = cashOps;
+  const op = sql`json_array(${id}, ${object_id}, ${note})`;
   return db
-    .select({op_date, amount, ops: packed<[id: string, object: string]>(op)})
+    .select({op_date, amount, ops: packed<[id: string, object: string, note: string | null]>(op)})
     .from(cashOps)
     .where(and(isByHand, isCustomerPayment, isOwnObject(object_id)))
     .groupBy(amount)
@@ -312,12 +312,13 @@ function paidOnTwoObjects(db: Database): RepeatedEntry[] {
     )
     .all()
     .flatMap(({ops, ...paid}) => {
-      const both = ops.map(([id, object_id]) => ({...paid, id, object_id}));
+      const category = 'customer_payment' as const;
+      const both = ops.map(([id, object_id, note]) => ({...paid, category, id, object_id, note}));
       const ahead = paidAhead(db, both);
       if (!ahead) return [];
       const {object_id: alsoOn} = both.find(one => one !== ahead)!;
       return {
-        ...{name: cashCategoryLabel('customer_payment'), date: ahead.op_date, times: 2, alsoOn},
+        ...{name: cashCategoryLabel(category), date: ahead.op_date, times: 2, alsoOn},
         ...{object_id: ahead.object_id, amount: ahead.amount},
         also: `на объекте «${findRow(db, objects, alsoOn)!.name}»`,
         target: {screen: 'payment', id: ahead.id},
