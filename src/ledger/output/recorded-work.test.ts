@@ -85,8 +85,10 @@ it('asks about the second coat of the next day once, and not in the next room', 
   const {object, house, chase, socket, panel, work, ask} = openDay('кухня');
   const coats = [[chase, 20.5], [socket, 3]] as const; // prettier-ignore
   const second = {work_date: '2026-03-11', note: 'кухня'};
-  expect(ask(coats, second)).not.toBeNull();
   const items = coats.map(([object_work_id, qty]) => ({object_work_id, qty}));
+  // A room as large as the one before has no second coat.
+  work(house, chase, {items, work_date: '2026-03-11', note: 'детская'});
+  expect(ask(coats, second)).not.toBeNull();
   work(house, chase, {items, ...second});
   work(house, chase, {items, work_date: '2026-03-20', note: 'зал'});
   expect(ask(coats, {work_date: '2026-03-21', note: 'зал'})).toBeNull();

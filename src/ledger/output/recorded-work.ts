@@ -241,7 +241,7 @@ function hasSecondCoats(db: Database, items: readonly WorkVolume[]): boolean {
   const types = [...new Set(workTypes(db, items).values())];
   const [pair] = db.values(sql`
     SELECT 1 FROM outputs coat JOIN outputs second ON second.object_id = coat.object_id
-      AND second.work_date = date(coat.work_date, '+1 day') AND second.total = coat.total
+      AND second.work_date = date(coat.work_date, '+1 day') AND second.total = coat.total AND second.note IS coat.note
     WHERE coat.deleted_at IS NULL AND second.deleted_at IS NULL AND ${types.length} = (
       SELECT count(DISTINCT work_type_id) FROM output_items line JOIN object_works ON object_works.id = object_work_id
       WHERE output_id = coat.id AND line.deleted_at IS NULL AND ${isOneOf(sql`work_type_id`, types)})
