@@ -533,18 +533,29 @@ describe('work without receipts', () => {
     expect(titles(evening(60))).toEqual([]);
   });
 
-  it.each<[string, {before?: boolean; withMaterial?: boolean; hasNorm?: boolean}, boolean]>([
+  it.each<
+    [
+      string,
+      {before?: boolean; withMaterial?: boolean; hasNorm?: boolean; wasBought?: boolean},
+      boolean,
+    ]
+  >([
     ['once it was done without material', {}, false],
     ['the first time', {before: false}, true],
     ['that was done with material', {withMaterial: true}, true],
     ['that has a norm', {hasNorm: true}, true],
-  ])('is after work %s: %s', (_, {before = true, withMaterial, hasNorm}, isAsked) => {
-    const {db, deps, object, material, workType, priced, work} = openWorkBooks();
+    ['whose material was bought, and never written off', {wasBought: true}, true],
+  ])('is after work %s: %s', (_, {before = true, withMaterial, hasNorm, wasBought}, isAsked) => {
+    const {db, deps, object, material, buy, workType, priced, work} = openWorkBooks(
+      '2026-03-09T09:00:00.000Z',
+    );
     const [house, type, glue] = [object(), workType(), material()];
     const line = priced(house, 100, type);
     if (hasNorm) upsertNorm(db, {work_type_id: type, material_id: glue, qty_per_unit: 1}, deps);
     const used = withMaterial ? [{material_id: glue, qty: 1}] : [];
+    if (wasBought) buy(glue, 1, 100_00, house, {doc_date: '2026-03-09'});
     if (before) work(house, line, {work_date: '2026-03-09', writeoffs: used});
+    deps.at('2026-03-10T09:00:00.000Z');
     work(house, line);
     const isShown = ({kind}: {kind: string}) => kind === 'today_no_receipts';
     expect(collectInsights(db, evening(60)).some(isShown)).toBe(isAsked);

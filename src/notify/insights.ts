@@ -516,8 +516,20 @@ function needsNone(db: Database, outputId: string, today: string): boolean {
     )
     .all()
     .map(({id}) => id);
+  const isBoughtFor = and(
+    eq(purchases.object_id, outputs.object_id),
+    eq(purchases.doc_date, outputs.work_date),
+  );
+  const bought = db
+    .select({id: purchases.id})
+    .from(outputs)
+    .innerJoin(purchases, isBoughtFor)
+    .where(and(isOneOf(outputs.id, before), isNull(purchases.deleted_at)))
+    .limit(1)
+    .all();
   return (
     before.length > 0 &&
+    bought.length === 0 &&
     !hasLive(db, consumptionNorms, inArray(consumptionNorms.work_type_id, works)) &&
     !hasLive(db, writeoffs, isOneOf(writeoffs.output_id, before))
   );
