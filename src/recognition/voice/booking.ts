@@ -313,8 +313,8 @@ function restOf(
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;
 
-/** «Кабель и гофра - заказчика»; he may also have been promised a discount. */
-const isOfCustomer = (remark: string) => /заказчи/i.test(remark) && !/скидк/i.test(remark);
+/** «Кабель и гофра - заказчика»; other remarks tell what he was promised or has asked for. */
+const isOfCustomer = (remark: string) => /(материал\p{L}*|[-–—]) заказчика/iu.test(remark);
 
 function bookWork(
   tx: Database,

@@ -320,6 +320,7 @@ describe('booking', () => {
     ['switched off: on purpose', true, true],
     ['not in the answer: perhaps forgotten', false, false],
     ['not in the answer, as with a promise', false, false, 'Заказчику обещана скидка 5 %'],
+    ['not in the answer, as with a wish', false, false, 'Заказчик просил закончить к пятнице'],
     ["the customer's", false, true, 'Кабель и гофра - заказчика'],
   ])('books work without its material, which was %s', (_, isNamed, isChecked, ...warnings) => {
     const {db, deps, open} = dictated();
