@@ -418,6 +418,7 @@ const TYPED: [string, Typed, doubt: string | undefined][] = [
   ['a digit too many', ({cable}) => ({wo: {[cable]: '52'}}), '«Кабель 3×1,5»: по норме нужно 5,25 м, а списываете 52 м.'],
   ['twice the norm', ({cable}) => ({wo: {[cable]: '10,5'}}), undefined],
   ['a digit too many in the work', ({cable}) => ({wo: {[cable]: '0,5'}}), '«Кабель 3×1,5»: по норме нужно 5,25 м, а списываете 0,5 м. Проверьте и объём работы.'],
+  ['the rest of one cable beside another', ids => ({wo: {[ids.cable]: '0,5'}, ...added('thick', '4,75')(ids)}), undefined],
   ['a digit too many of what is taken instead', ({cable, thick}) => ({wo: {[cable]: '52'}, woSwap: {[cable]: thick}}), '«Кабель 3×2,5»: по норме нужно 5,25 м, а списываете 52 м.'],
   ['a digit too many of what was added instead', ids => ({woOff: {[ids.cable]: true}, ...added('thick', '52')(ids)}), '«Кабель 3×2,5»: по норме нужно 5,25 м, а списываете 52 м.'],
   ['a whole tube where the norm takes a drop', ({glue}) => ({wo: {[glue]: '1'}}), undefined],

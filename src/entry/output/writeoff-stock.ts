@@ -150,7 +150,8 @@ export function typedDoubts(
   entry: OutputEntry,
   work: NormedWork,
 ): string[] {
-  return typedMaterial(materials, norms, entry, work).flatMap(({id, material, qty, normOf}) => {
+  const typed = typedMaterial(materials, norms, entry, work);
+  return typed.flatMap(({id, material, qty, normOf}) => {
     const {name, unit, is_reusable} = material;
     if (is_reusable) return [];
     const taken = norms.find(line => !line.off && line.material_id === material.id);
@@ -162,7 +163,9 @@ export function typedDoubts(
     if (saved && id !== null && entry.wo[id] === start.entry.wo[id]) return [];
     const norm = work.norms.get(normOf ?? '');
     const asked = norm ? qtyOn(material, {qty: norm.qty, unit: norm.material.unit}) : null;
-    return unlikelyUse(db, material, qty, asked) ?? [];
+    const others = typed.flatMap(other => (other.material === material ? [] : other.material));
+    const isAlone = alikeMaterials(material.name, others).length === 0;
+    return unlikelyUse(db, material, qty, asked, isAlone) ?? [];
   });
 }
 

@@ -14,12 +14,16 @@ const LEAST_PART = 1 / 8;
 /** The volume is what the customer pays for. */
 export const CHECK_VOLUME = 'Проверьте и объём работы.';
 
-/** What to ask before work uses so much, though a norm has `asked` for far less or far more, or so much was never used at once. */
+/**
+ * What to ask before work uses so much, though a norm has `asked` for far less, or so much was never used at once; and
+ * where the norm asks for far more, unless it takes the rest from another material of the kind.
+ */
 export function unlikelyUse(
   db: Database,
   {id, name, unit}: Pick<Material, 'id' | 'name' | 'unit'>,
   qty: Quantity,
   asked: Quantity | null,
+  isAlone = true,
 ): string | null {
   const doubt = (known: string) => `«${name}»: ${known}, а списываете ${qtyWithUnit(qty, unit)}.`;
   if (asked !== null) {
@@ -27,7 +31,7 @@ export function unlikelyUse(
     const isFar = qty > MOST_TIMES * Math.max(asked, 1);
     const byNorm = doubt(`по норме нужно ${qtyWithUnit(asked, unit)}`);
     if (isFar) return byNorm;
-    return qty > 0 && qty < LEAST_PART * asked ? `${byNorm} ${CHECK_VOLUME}` : null;
+    return isAlone && qty > 0 && qty < LEAST_PART * asked ? `${byNorm} ${CHECK_VOLUME}` : null;
   }
   const used = db
     .select({qty: writeoffs.qty})
