@@ -172,9 +172,34 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await expectShown(worker, 'Заказчик забрал материал: Кабель 20 м');
   });
 
+  await test.step('what lies on another object is fetched from the form, which keeps what was typed', async () => {
+    await owner.evaluate(() => {
+      const {appDb: db, seedDeps: deps, ledger} = app;
+      const card = {name: 'Штукатурка', unit: 'кг', is_consumable: false};
+      const material_id = ledger.createMaterial(db, card, deps);
+      const [garage] = app.expoDb.getAllSync<{id: string}>(
+        `SELECT id FROM objects WHERE name = 'Гараж'`,
+      );
+      const bought = {doc_date: '2026-03-09', object_id: garage!.id};
+      const items = [{material_id, qty: 600, price: 100}];
+      ledger.createManualPurchase(db, {...bought, items}, deps);
+    });
+    await owner.reload();
+    await owner.getByRole('radio', {name: 'Штукатурка'}).click();
+    await owner.getByLabel('Количество').fill('300');
+    await expectShown(owner, 'На объекте «Гараж» лежит 600 кг: переместите сюда, сколько взяли');
+    await button(owner, 'Переместить сюда').click();
+    await button(owner, 'Переместить').last().click();
+    await expectShown(owner, 'Можно передать: 300');
+    await button(owner, 'Передать').click();
+    await expectShown(owner, 'Передано: Штукатурка 300 кг');
+    await button(owner, 'Отменить передачу').click();
+    await expectMetres(88, 700, 0, 0);
+  });
+
   await test.step('what a removed worker still holds is found from the crew that he is next', async () => {
     await give('5');
-    await expectMetres(83, 105, 5, 0);
+    await expectMetres(83, 705, 5, 0);
     await openCrew(owner);
     await button(owner, 'Отозвать доступ').click();
     await answer(owner, 'У бригады остался выданный вами материал.', 'Отозвать');

@@ -1,6 +1,8 @@
+import {router} from 'expo-router';
 import {useState} from 'react';
 import {formatQty, parseQty} from '#/domain';
-import {listMaterials} from '#/ledger/stock/materials';
+import {onOtherObject} from '#/ledger/stock/elsewhere';
+import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
 import type {CrewRow} from '#/team/crews/crew-rows';
 import {likelySource, transferable} from '#/team/owner/handovers/gives';
@@ -15,6 +17,7 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
+import {moveFromOther} from '#/widgets/materials/StockTiles';
 import type {CrewMaterial} from './useCrewMaterial';
 
 const SOURCES = [
@@ -33,6 +36,7 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
   const [chosenFrom, setFrom] = useState<'warehouse' | 'object' | null>(null);
   const [chosenPart, setPart] = useState<GiveLine['part'] | null>(null);
   const [material, setMaterial] = useState<string | null>(null);
+  const [fetched, setFetched] = useState<string | null>(null);
   const [qty, setQty] = useState('');
   useLossQuestion(qty.trim() !== '');
 
@@ -42,7 +46,8 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
     [w.db, material, object],
     {still: true},
   );
-  const from = chosenFrom ?? (likely?.source ? 'object' : 'warehouse');
+  const isOnObject = likely?.source || (material && material === fetched);
+  const from = chosenFrom ?? (isOnObject ? 'object' : 'warehouse');
   const source = from === 'object' ? (object ?? null) : null;
   const part = source ? (chosenPart ?? likely?.part ?? 'own') : 'own';
   const [materials] = useDbQuery(
@@ -54,6 +59,14 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
     () => (material && object ? transferable(w.db, material, object, source, part) : 0),
     [w.db, material, object, source, part],
   );
+
+  const needed = parseQty(qty) ?? 0;
+  const [onOther] = useDbQuery(() => {
+    if (!material || !object || part !== 'own' || (limit > 0 && needed <= limit)) return null;
+    const lacking = needed - transferable(w.db, material, object, object, part);
+    const move = moveFromOther(w.db, object, material, lacking);
+    return move && {move, text: onOtherObject(w.db, object, getMaterialOrThrow(w.db, material))};
+  }, [w.db, material, object, part, limit, needed]);
 
   function give() {
     if (!object || !material) return;
@@ -96,6 +109,20 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
       {material && <Muted>{`Можно передать: ${formatQty(limit)}`}</Muted>}
       {material && !source && <OwnWarehouseNote />}
       <Field label="Количество" value={qty} onChangeText={setQty} parse={parseQty} />
+      {onOther && (
+        <>
+          <Muted>{onOther.text}</Muted>
+          <Button
+            title="Переместить сюда"
+            kind="secondary"
+            onPress={() => {
+              setFrom(null);
+              setFetched(material);
+              router.push({pathname: '/move/new', params: onOther.move});
+            }}
+          />
+        </>
+      )}
       <Button
         title={model.pressed === 'give' ? 'Передаём...' : 'Передать'}
         disabled={busy}

@@ -84,19 +84,21 @@ export const pricedElsewhere = (db: Database): string | null =>
 
 /**
  * Ends a refusal to take so much from the place: what was delivered to the object lies there already, and the rest may
- * lie in the warehouse of another device.
+ * lie on another one or in the warehouse of another device.
  */
 export function orFromThere(
   db: Database,
   {from, to}: {from: PlaceId; to: PlaceId},
-  {id, unit, lacking = 0}: Named,
+  {lacking = 0, ...material}: Named,
   {take, choose = ''}: {take: string; choose?: string},
 ): string {
   if (from) return '';
+  const {id, unit} = material;
   const lying = to ? freeOwn(db, id, to) : 0;
   const there = lying > 0 ? `. На объекте уже лежит ${qtyWithUnit(lying, unit)}${choose}` : '';
   const isEnough = lying >= lacking || !hasOtherDevice(db);
-  return isEnough ? there : `${there}. ${PERHAPS_THERE}, а ${take} с него`;
+  if (isEnough) return there;
+  return `${there}. ${onOtherObject(db, to, material) ?? `${PERHAPS_THERE}, а ${take} с него`}`;
 }
 
 /** `elsewhere` on the owner's side, for what a crew has used: none of that is taken from the warehouse. */

@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import type {Database} from '#/db/database';
+import type {Quantity} from '#/domain';
 import {onOtherObjects} from '#/ledger/stock/elsewhere';
 import {lackingOn} from '#/ledger/stock/overdrawn';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -48,10 +49,15 @@ export function StockTiles({objectId, lines, onNewMaterial}: StockTilesProps) {
 /** What is lacking here and lies on another object. */
 function lyingElsewhere(db: Database, objectId: string, lines: readonly WriteoffLine[]) {
   return lines.flatMap(line => {
-    const materialId = line.material_id;
     const lacking = lackingOn(db, objectId, line);
-    const [there] = lacking > 0 ? onOtherObjects(db, objectId, materialId) : [];
-    if (!there || there.free <= 0) return [];
-    return {materialId, from: there.object, qty: qtyToInput(Math.min(lacking, there.free))};
+    return (lacking > 0 && moveFromOther(db, objectId, line.material_id, lacking)) || [];
   })[0];
+}
+
+/** How the form of a move begins that fetches the material; null where no other object has any. */
+export function moveFromOther(db: Database, to: string, materialId: string, lacking: Quantity) {
+  const [there] = onOtherObjects(db, to, materialId);
+  if (!there || there.free <= 0) return null;
+  const qty = lacking > 0 ? qtyToInput(Math.min(lacking, there.free)) : '';
+  return {to, materialId, from: there.object, qty};
 }

@@ -121,6 +121,19 @@ test('what was delivered to the object is given from there, and no device is bla
   give(1, {lines: lines(8.4), source_object_id: likely().source});
 });
 
+test('who gives what lies on another object is told where, and no device is blamed for it', async () => {
+  const {owner, give} = await handingOver();
+  const {db, deps, garage} = owner;
+  noteOtherDevice(db, '2026-03-10', '2026-03-10');
+  const card = {name: 'Штукатурка', unit: 'кг', is_consumable: false};
+  const material_id = createMaterial(db, card, deps);
+  const items = [{material_id, qty: 600, price: 100}];
+  createManualPurchase(db, {doc_date: '2026-03-10', object_id: garage.id, items}, deps);
+  expect(() => give(1, {lines: [{material_id, qty: 300, part: 'own'}]})).toThrow(
+    /столько на складе\. На объекте «Гараж» лежит 600\sкг: переместите сюда, сколько взяли$/,
+  );
+});
+
 test('the owner is led to what a crew has used without a word, and can then write it off', async () => {
   const world = await handingOver();
   const {owner, received, cable, house} = world;
