@@ -15,7 +15,14 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {useRemarks} from '#/widgets/forms/useRemarks';
-import {balanceLine, cancelTitle, otherWarehouse, serverLine, takeBackText} from './crew-material';
+import {
+  balanceLine,
+  cancelTitle,
+  otherWarehouse,
+  returnText,
+  serverLine,
+  takeBackText,
+} from './crew-material';
 import {GiveCard} from './GiveCard';
 import type {CrewMaterial} from './useCrewMaterial';
 import {useCrewMaterial} from './useCrewMaterial';
@@ -34,7 +41,7 @@ export function CrewMaterialScreen({id}: {id: string}) {
     <SpacedRow key={handover.id}>
       <HandoverCard model={model} handover={handover}>
         {undecided.includes(handover.id) && (
-          <ReturnDecision id={handover.id} model={model} refusal={refusal(handover.id)} />
+          <ReturnDecision back={handover} model={model} refusal={refusal(handover.id)} />
         )}
       </HandoverCard>
     </SpacedRow>
@@ -152,17 +159,17 @@ function HandoverCard({model, handover, children}: HandoverCardProps) {
   );
 }
 
-type ReturnDecisionProps = {id: string; model: CrewMaterial; refusal: Remark};
+type ReturnDecisionProps = {back: Handover; model: CrewMaterial; refusal: Remark};
 
-function ReturnDecision({id, model, refusal}: ReturnDecisionProps) {
+function ReturnDecision({back, model, refusal}: ReturnDecisionProps) {
   const {team, pressed} = model;
+  const {id} = back;
+  const {db} = team.w;
+  const [goesTo] = useDbQuery(() => returnText(db, back), [db, back]);
   const {text} = refusal;
   return (
     <>
-      <Muted>
-        Принятое: своё вернётся на склад, давальческое вашего заказчика останется на объекте
-        (снимется резерв).
-      </Muted>
+      <Muted>{goesTo}</Muted>
       <Button
         title={pressed === `accept:${id}` ? 'Принимаем...' : 'Принять возврат'}
         disabled={team.busy}

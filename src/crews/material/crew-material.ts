@@ -2,8 +2,9 @@ import type {Database} from '#/db/database';
 import {formatQty, qtyWithUnit, roundQty} from '#/domain';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
+import {getObject} from '#/ledger/objects/objects';
 import type {GivenRow} from '#/server/formats/team/handovers';
-import {isReturnedHere, wasGivenHere} from '#/team/owner/handovers/booking';
+import {isReturnedHere, staysOnObject, wasGivenHere} from '#/team/owner/handovers/booking';
 import type {Handover, HandoverRow} from '#/team/owner/handovers/handover-rows';
 import {handoversEnabled, listHandovers} from '#/team/owner/handovers/handover-rows';
 
@@ -82,15 +83,32 @@ export function nothingToTake(rows: readonly GivenRow[] | null, object: string):
     : 'Забирать нечего: у бригады нет полученного остатка';
 }
 
+/** Where what the crew gives back goes once that is accepted. */
+export function returnText(db: Database, back: Handover): string {
+  const staying = back.parsed.filter(line => staysOnObject(db, back, line.material_id));
+  const place = onObject(db, back);
+  if (staying.length === back.parsed.length) return `Принятое останется ${place}.`;
+  const names = staying.map(({name}) => name).join(', ');
+  return `Принятое: своё вернётся на склад, давальческое вашего заказчика останется на объекте (снимется резерв).${names && ` Останется ${place}: ${names}.`}`;
+}
+
+function onObject(db: Database, {object_id}: Handover): string {
+  const object = getObject(db, object_id);
+  return object ? `на объекте «${object.name}»` : 'на объекте';
+}
+
 /** Where the material is that went back, unless it lies in this device's warehouse. */
 export function otherWarehouse(db: Database, handover: Handover): string | null {
   const {kind, status, source_object_id, parsed} = handover;
+  const notHere = parsed.filter(({material_id}) => !isReturnedHere(db, handover, material_id));
   const isElsewhere =
     kind === 'give'
       ? status === 'cancelled' && !source_object_id && !wasGivenHere(db, handover)
-      : status === 'accepted' &&
-        parsed.some(({material_id}) => !isReturnedHere(db, handover, material_id));
+      : status === 'accepted' && notHere.length > 0;
   if (!isElsewhere) return null;
+  if (kind === 'return' && notHere.every(line => staysOnObject(db, handover, line.material_id))) {
+    return `Осталось ${onObject(db, handover)}: ${notHere.map(({name}) => name).join(', ')}.`;
+  }
   return 'Материал - на складе устройства, с которого его передали, или ещё на объекте.';
 }
 

@@ -61,21 +61,27 @@ export function wasGivenHere(db: Database, {id, space}: Pick<Bookable, 'id' | 's
   return hasAny(db, stockMoves, and(move, eq(stockMoves.elsewhere, false)));
 }
 
-/** Of several gives the last one tells. */
-export function isReturnedHere(
-  db: Database,
-  {member_id, object_id}: Pick<Bookable, 'member_id' | 'object_id'>,
-  materialId: string,
-): boolean {
-  if (!hadOtherDevice(db)) return true;
-  const last = listHandovers(db, {memberId: member_id, objectId: object_id}).find(
+type Holder = Pick<Bookable, 'member_id' | 'object_id'>;
+
+function lastFromWarehouse(db: Database, {member_id, object_id}: Holder, materialId: string) {
+  return listHandovers(db, {memberId: member_id, objectId: object_id}).find(
     ({id, kind, source_object_id}) =>
       kind === 'give' &&
       !source_object_id &&
       givenRowsOf(db, id, 'handover').some(row => row.material_id === materialId),
   );
+}
+
+/** Of several gives the last one tells. */
+export function isReturnedHere(db: Database, crew: Holder, materialId: string): boolean {
+  if (!hadOtherDevice(db)) return true;
+  const last = lastFromWarehouse(db, crew, materialId);
   return last !== undefined && wasGivenHere(db, last);
 }
+
+/** What was given from the object itself belongs to no device's warehouse. */
+export const staysOnObject = (db: Database, crew: Holder, materialId: string): boolean =>
+  hadOtherDevice(db) && !lastFromWarehouse(db, crew, materialId);
 
 /** Changes the crew's reserve, and carries the material from or to this device's warehouse if asked to. */
 function book(
@@ -176,8 +182,6 @@ export function applyReturn(db: Database, back: Bookable, date: string, deps: Se
     }
   }
 }
-
-type Holder = Pick<Bookable, 'member_id' | 'object_id'>;
 
 /**
  * What the same person has used of the crew's material since he joined again. The server counts that to his

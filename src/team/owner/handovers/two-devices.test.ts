@@ -1,10 +1,11 @@
 import {expect, test} from 'vitest';
-import {otherWarehouse} from '#/crews/material/crew-material';
+import {otherWarehouse, returnText} from '#/crews/material/crew-material';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {createObject} from '#/ledger/objects/objects';
 import {createMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {expectRefused} from '../../../../tests/books/books';
+import {noteOtherDevice} from '#/sync/capture/state';
 import {syncingPhone} from '../../../../tests/sync/syncing-phone';
 import {handingOver} from '../../../../tests/team/handing-over';
 import {cancelHandover, createHandover} from './gives';
@@ -96,6 +97,22 @@ test('what the desk takes back returns to the phone’s warehouse', async () => 
     [0, 0, 0],
   ]);
   expect(notes()).toEqual([null, ON_OTHER]);
+});
+
+test('what was given from the object stays there when it comes back, and both texts say so', async () => {
+  const {owner, space, member, house, cable, received} = await handingOver();
+  const {db, deps} = owner;
+  noteOtherDevice(db, '2026-03-10', '2026-03-10');
+  const move = {material_id: cable, from_object_id: null, to_object_id: house, qty: 55};
+  createMove(db, {...move, move_date: '2026-03-10'}, deps);
+  await received(55, {source_object_id: house});
+  await takeBackRemainder(db, owner.team, space, member.id, house, deps);
+  const [back] = listHandovers(db);
+  expect([placeQty(db, cable, house).own, reserveOf(db, house, cable).own]).toEqual([55, 0]);
+  expect([returnText(db, back!), otherWarehouse(db, back!)]).toEqual([
+    'Принятое останется на объекте «Дом».',
+    'Осталось на объекте «Дом»: Кабель.',
+  ]);
 });
 
 test('of a cancelled give the phone fetches what the desk has left on the object', async () => {
