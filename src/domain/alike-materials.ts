@@ -135,6 +135,10 @@ export const similarMaterials = <T extends CalledAlso>(
     (a, b) => isSameThing(a, b) && !isOtherSize(a, b) && !isOtherMake(a, b),
   );
 
+/** The same in any size: another cable, but no network cable. */
+export const inAnySize = <T extends CalledAlso>(name: string, materials: readonly T[]): T[] =>
+  matching(name, materials, (a, b) => isSameThing(a, b) && !isOtherMake(a, b));
+
 /** Those that can be used for it: the same thing, be it of another make or size. */
 export const alikeMaterials = <T extends CalledAlso>(name: string, materials: readonly T[]): T[] =>
   matching(name, materials, isSameThing);

@@ -57,9 +57,10 @@ test.each<[string, name: string, qty: number, isAsked: boolean]>([
   ['another cable', 'Кабель 3×2,5', 1.05, true],
   ['a little of another cable besides', 'Кабель 3×2,5', 0.2, false],
   ['its pipe', 'Гофра 20 мм', 1.05, false],
+  ['a network cable besides', 'Кабель UTP cat.5e', 1.05, false],
 ])('a work that takes cable gets %s: in its place, asks %s %d %s', (_, name, qty, isAsked) => {
   const {db, deps, workType, material} = openWorkBooks();
-  const [work_type_id, thin] = [workType(), material({name: 'Кабель 3×1,5', unit: 'м'})];
+  const [work_type_id, thin] = [workType(), material({name: 'Кабель ВВГнг-LS 3×1,5', unit: 'м'})];
   upsertNorm(db, {work_type_id, material_id: thin, qty_per_unit: 1.05}, deps);
   const norm = {work_type_id, material_id: material({name, unit: 'м'}), qty_per_unit: qty};
   const instead = normOfAlike(db, norm);

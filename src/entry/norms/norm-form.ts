@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {alikeMaterials, isAboutSame, parseQty, unitsAgree} from '#/domain';
+import {inAnySize, isAboutSame, parseQty, unitsAgree} from '#/domain';
 import type {ListedNorm, Norm} from '#/ledger/prices/norms';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
@@ -70,7 +70,7 @@ export function normOfAlike(db: Database, norm: Norm): ListedNorm | undefined {
       unitsAgree(other.material_unit, unit) &&
       isAboutSame(other.qty_per_unit, norm.qty_per_unit),
   );
-  return alikeMaterials(
+  return inAnySize(
     name,
     others.map(other => ({...other, name: other.material_name})),
   )[0];

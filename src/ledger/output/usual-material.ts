@@ -2,7 +2,7 @@ import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {consumptionNorms, objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {countsAs, qtyOn} from '#/domain';
+import {alikeMaterials, countsAs, qtyOn, similarMaterials} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {lyingFor} from '#/ledger/stock/lying-stock';
 import type {Material} from '#/ledger/stock/materials';
@@ -86,9 +86,9 @@ function likelyFor(
   const {own, customer} = placeQty(db, id, objectId);
   const isThere = own > 0 || customer > 0 || isBrigadeObject(db, objectId);
   // Each floor has a laminate of its own, and another one in the warehouse is the rest of another customer's.
-  const isVery = !countsAs('м²', asked.unit);
+  const alike = countsAs('м²', asked.unit) ? alikeMaterials : similarMaterials;
   const lying = (since = '') =>
-    isThere ? [] : lyingFor(db, objectId, {id, ...asked}, {isVery, since}).map(card => card.id);
+    isThere ? [] : lyingFor(db, objectId, {id, ...asked}, {alike, since}).map(card => card.id);
   // What was typed in another quantity doesn't tell in place of what it was taken: an earlier record may.
   for (const {at, used, byNorm} of lastWorkWith(db, objectId, id).map(recordOf)) {
     // Whoever has taken the proposed one while the other lay there means it.

@@ -7,6 +7,7 @@ import type {Quantity, WriteoffAllocation} from '#/domain';
 import {
   alikeMaterials,
   countsAs,
+  inAnySize,
   qtyWithUnit,
   roundQty,
   similarMaterials,
@@ -59,8 +60,8 @@ type Card = Pick<Material, 'id' | 'name' | 'unit'>;
 interface Meant {
   /** Else all that lies there. */
   whose?: 'own' | 'customer';
-  /** The very material under another name, not what can be used for it, of any make or size. */
-  isVery?: boolean;
+  /** Else what can be used for it, of any make or size. */
+  alike?: typeof alikeMaterials;
   /** When it was first brought there, at the earliest. */
   since?: string;
   /** Once some of it was written off, the user knows of it. */
@@ -72,7 +73,7 @@ export function lyingFor(
   db: Database,
   place: PlaceId,
   {id, name, unit}: Card,
-  {whose, isVery = false, since = '', isUnused = false}: Meant = {},
+  {whose, alike = alikeMaterials, since = '', isUnused = false}: Meant = {},
 ) {
   const {material_id, object_id, created_at, own_qty, customer_qty} = materialStock;
   const isSpent = and(eq(writeoffs.object_id, place ?? ''), isNull(writeoffs.deleted_at));
@@ -96,7 +97,7 @@ export function lyingFor(
     )
     .all()
     .filter(card => unitsAgree(card.unit, unit));
-  return (isVery ? similarMaterials : alikeMaterials)(name, lying).flatMap(card => {
+  return alike(name, lying).flatMap(card => {
     const {own, customer} = reserveOf(db, place, card.id);
     const held = whose ? {own, customer}[whose] : own + customer;
     const free = roundQty(card.qty - held);
@@ -113,10 +114,10 @@ export function lyingInstead(
   objectId: string,
   material: Card,
   isOwn = false,
-  isVery = isOwn,
+  alike = isOwn ? similarMaterials : alikeMaterials,
 ): string | null {
   const whose = isOwn ? 'own' : 'customer';
-  const [meant] = lyingFor(db, objectId, material, {whose, isVery, isUnused: true});
+  const [meant] = lyingFor(db, objectId, material, {whose, alike, isUnused: true});
   return meant
     ? `На объекте лежит ${isOwn ? 'похожий материал' : 'от заказчика'}: «${meant.name}», ${qtyWithUnit(meant.qty, material.unit)}`
     : null;
@@ -154,10 +155,10 @@ export function sourceOrLying(
   source: string,
 ): string {
   // A norm names one cable for all that are laid, but a valve fits one size of pipe.
-  const isVery = countsAs('шт', material.unit);
+  const alike = countsAs('шт', material.unit) ? similarMaterials : inAnySize;
   const instead =
     (objectOwn + warehouse > 0 && lyingInstead(db, objectId, material)) ||
-    (warehouse > 0 && lyingInstead(db, objectId, material, true, isVery));
+    (warehouse > 0 && lyingInstead(db, objectId, material, true, alike));
   return instead ? `${source}. ${instead}` : source;
 }
 
