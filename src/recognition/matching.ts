@@ -69,8 +69,11 @@ export function similar(a: string, b: string): boolean {
   const [one, other] = [stem(a), stem(b)];
   const letters = Math.min(COMPARED_LETTERS, one.length, other.length);
   const isAlike = letters >= SHORTEST_WORD && one.slice(0, letters) === other.slice(0, letters);
-  return isAlike || (one !== '' && one === other);
+  return isAlike || (one !== '' && withoutFleeting(one) === withoutFleeting(other));
 }
+
+/** «У Павла» is «Павел», and «котла» is «котёл». */
+const withoutFleeting = (word: string): string => word.replace(/[ео](?=[клнц]$)/, '');
 
 const ADJECTIVE = /(?:[ыио]й|[ая]я|[ую]ю|[ое]е|[ыи]е|[ыи]х|[ое]го)$/;
 

@@ -93,4 +93,8 @@ test.each([
   expect(openForm(readReceipt(db, opened), opened.day)!.fields.place).toBe(
     ids.get(place ?? '') ?? null,
   );
+  const isUnknown = opened.result.warnings.includes(
+    'Вы сказали «на дачу». Проверьте, куда приход.',
+  );
+  expect(isUnknown).toBe(site === 'на дачу');
 });

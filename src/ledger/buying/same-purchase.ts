@@ -151,6 +151,9 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
 export const isSameReceipt = (one: Bought, other: Bought): boolean =>
   isSamePaper(one, other) && one.sums.some(sum => other.sums.includes(sum));
 
+const isSameLine = (one: BoughtMaterial, other: BoughtMaterial): boolean =>
+  one.key === other.key || one.qty === other.qty;
+
 /** «Леруа» is printed as «ООО "Леруа Мерлен"». */
 const isOfOtherShop = ({supplier: one}: Bought, {supplier: other}: Bought) =>
   one !== null && other !== null && !isContainedIn(one, other) && !isContainedIn(other, one);
@@ -192,6 +195,10 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   // What ran out is bought again elsewhere; only a whole list is typed again under another shop.
   const isList = told.materials.length > 1 && boughtKey(told) === boughtKey(paper);
   if (!told.hasPaper && isOfOtherShop(told, paper) && !isList) return false;
+  // A siphon and two hoses may both have cost 600 ₽.
+  const isOneLine = told.materials.length === 1 && paper.materials.length === 1;
+  if (!told.hasPaper && isOneLine && !isSameLine(told.materials[0]!, paper.materials[0]!))
+    return false;
   if (!isOfDay && told.hasPaper && isDated)
     return isDelivered(other, entered) || isDelivered(entered, other);
   if (!isOfDay) return isOfSum && isOfMaterial;

@@ -135,6 +135,9 @@ test('what lies on the object, be it of another size, comes before what lies on 
   buy(thin!, 50, 70_00, here);
   expect(said()).toMatch(/списываете 60\. На объекте «Дача» лежит 47 м/);
   expect(said(50)).toBeUndefined();
+  // Unless the other one suffices for all of it.
+  buy(thick!, 200, 95_00, here);
+  expect(said()).toContain(both(240).replace(', остальное внесите чеком.', '.'));
 });
 
 test('what may be meant in the warehouse comes before another customer’s, but a scrap is no reason to join cards', () => {

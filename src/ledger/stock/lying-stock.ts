@@ -138,10 +138,13 @@ export function lyingInPlaceOf(db: Database, objectId: string, material: Card) {
 export function adviceOnLying(
   db: Database,
   objectId: string,
-  material: Card,
+  material: Card & {lacking: Quantity},
   found: string | null,
 ): string | null {
-  const [meant] = lyingInPlaceOf(db, objectId, material);
+  // A scrap in the warehouse is no pipe that was laid.
+  const [meant] = lyingInPlaceOf(db, objectId, material).filter(
+    ({where, qty}) => where === 'На объекте' || qty * 2 >= material.lacking,
+  );
   if (!meant) return found;
   return `${meant.where} лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его вместо этого${orElse(found)}`;
 }

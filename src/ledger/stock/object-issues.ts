@@ -8,7 +8,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {boughtAmong} from './bought';
 import {perhapsRolls} from './counted-rolls';
 import {elsewhere, lyingAs, pricedElsewhere} from './elsewhere';
-import {adviceOnLying} from './lying-stock';
+import {adviceOnLying, lyingInPlaceOf} from './lying-stock';
 import type {Material} from './materials';
 import type {PlaceId} from './places';
 import {availableForObject, placeQty} from './places';
@@ -61,8 +61,13 @@ export function issuesOnObject(
     const lacking = {...material, lacking: roundQty(qty - material.stock_qty)};
     const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, lacking);
     const {own: there, customer} = placeQty(db, material.id, objectId);
-    if (!objectId || there + customer > 0) return found;
+    if (!objectId) return found;
+    // «Кабель» in a norm is one of the two that are laid there.
+    const isAnother = lyingInPlaceOf(db, objectId, material).some(
+      one => one.where === 'На объекте' && one.qty >= qty,
+    );
+    if (there + customer > 0 && !isAnother) return found;
     const asThis = brigade ? null : lyingAs(db, objectId, lacking);
-    return asThis ?? adviceOnLying(db, objectId, material, found);
+    return asThis ?? adviceOnLying(db, objectId, lacking, found);
   });
 }

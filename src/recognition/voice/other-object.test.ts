@@ -140,7 +140,7 @@ const site = (
 const SITES = ['Мира 5', 'Садовая 12', 'Гараж'].map(name => {
   return site(name, name === 'Гараж' ? 'Марина' : null);
 });
-SITES.push(site('Дача', 'Семён'));
+SITES.push(site('Дача', 'Семён'), site('Баня', 'Павел Крылов'));
 
 test.each([
   ['на Мира, на Садовой', true],
@@ -158,6 +158,7 @@ test.each([
   ['Марина остаток отдала', 'Мира 5', 'Гараж'],
   ['на Гагарина семь', 'Мира 5', null],
   [null, 'Мира 5', null],
+  ['у Павла', 'Мира 5', 'Баня'],
 ])('«%s» on «%s» means another object: %s', (said, chosen, meant) => {
   const site = SITES.find(({name}) => name === chosen)!;
   expect(siteMeant(said, site, SITES)?.name ?? null).toBe(meant);

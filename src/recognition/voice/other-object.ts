@@ -177,9 +177,11 @@ export function isStranger(
   chosen: {id: string},
   sites: readonly Site[],
 ): boolean {
-  const names = said?.match(/\p{Lu}\p{L}{3,}/gu) ?? [];
+  const names = said?.match(/\p{Lu}\p{L}{2,}/gu) ?? [];
   if (names.length === 0 || sitesLike(said, sites).length > 0) return false;
-  const isTold = names.map(name => sql`instr(${outputs.llm_raw}, ${name.slice(0, -1)}) > 0`);
+  // What was told there of other places is no name of this one.
+  const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
+  const isTold = names.map(name => sql`instr(${called}, ${name.slice(0, -1)}) > 0`);
   return !hasAny(db, outputs, and(eq(outputs.object_id, chosen.id), ...isTold));
 }
 

@@ -305,10 +305,8 @@ test('the first day at a new customer’s isn’t another one’s, but a nicknam
     undefined,
   ]);
   postDictation(books.db, day, day.start, day.start.date, books.deps);
-  expect(['у Тамары', 'у Тамары на Лесной'].map(site => tell(site).unknownSite)).toEqual([
-    undefined,
-    'у Тамары на Лесной',
-  ]);
+  const later = ['у Тамары', 'у Тамары на Лесной', 'у Иры'];
+  expect(later.map(site => tell(site).unknownSite)).toEqual([undefined, ...later.slice(1)]);
 });
 
 test.each([

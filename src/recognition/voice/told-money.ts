@@ -292,7 +292,9 @@ export function toldMoney(
     if (isDone) return [];
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const before = rest.is_return ? undefined : find({...rest, sum}, crew);
-    const entered = before?.isSure ? before.found : undefined;
+    // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
+    const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;
+    const entered = before?.isSure && !isWrong ? before.found : undefined;
     // Of a purchase that cost more, another sum may name another line.
     const isPart = entered?.purchase_id && sum && aboutSum(sum)[1] < entered.amount;
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
