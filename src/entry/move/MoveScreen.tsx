@@ -140,6 +140,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
           value={to}
           onChange={place => enter({to: place})}
           except={from}
+          empty={places.length > 0 ? 'отсюда некуда, выберите другое «Откуда»' : undefined}
         />
         {from && !to && <OwnWarehouseNote />}
       </Card>

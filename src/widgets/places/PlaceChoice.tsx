@@ -18,6 +18,8 @@ type PlaceChoiceProps = {
   /** The name of the place without an object («На склад»), where it can be chosen. */
   none?: string;
   except?: ChosenPlace;
+  /** Said where none is offered. */
+  empty?: string;
   /** Further objects, by id, which follow the others. */
   further?: readonly string[];
   /** A crew member's objects outside his books, which follow his own. */
@@ -34,7 +36,6 @@ const SUGGESTED = 4;
 const TEXTS = {
   placeholder: 'название объекта',
   all: 'Все объекты',
-  empty: 'объектов пока нет',
   notFound: 'Не нашлось - проверьте название.',
 };
 
@@ -46,6 +47,7 @@ export function PlaceChoice({
   onChange,
   none,
   except,
+  empty = 'объектов пока нет',
   further = NONE,
   crewObjects = [],
 }: PlaceChoiceProps) {
@@ -72,7 +74,7 @@ export function PlaceChoice({
       label={label}
       items={items}
       suggested={items.length > MOST_AT_ONCE ? SUGGESTED : items.length}
-      texts={TEXTS}
+      texts={{...TEXTS, empty}}
       value={placeKey(value)}
       onChange={key => {
         const place = placeOfKey(key);
