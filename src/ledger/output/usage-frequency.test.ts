@@ -12,9 +12,11 @@ import {
   workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
+import {createMove} from '#/ledger/stock/moves';
+import {openBooks} from '../../../tests/books/books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {byFrequency, materialFrequency, workFrequency} from './usage-frequency';
+import {byFrequency, likelyMaterials, materialFrequency, workFrequency} from './usage-frequency';
 
 const NOW = new Date('2026-03-10T12:00:00+03:00');
 let db: Database;
@@ -138,4 +140,17 @@ it('puts the most used first and leaves the others in their order', () => {
   ]);
   expect(byFrequency(list, counts, id => id)).toEqual(['e', 'd', 'a', 'b', 'c']);
   expect(list).toEqual(['a', 'b', 'c', 'd', 'e']);
+});
+
+it('offers first what was brought to the object, however often others are used elsewhere', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [house, garage] = [object('Дом'), object('Гараж')];
+  const [cable, paint] = [material({name: 'Кабель'}), material({name: 'Краска'})];
+  for (let times = 0; times < 3; times++) buy(cable, 1, 100, garage);
+  buy(paint, 5, 100, garage);
+  const move = {material_id: paint, from_object_id: garage, to_object_id: house, qty: 5};
+  createMove(db, {...move, move_date: '2026-03-10'}, deps);
+  const first = (place: string) =>
+    byFrequency([cable, paint], likelyMaterials(db, place, NOW), id => id)[0];
+  expect([first(house), first(garage)]).toEqual([paint, cable]);
 });

@@ -1,7 +1,8 @@
 import type {Column} from 'drizzle-orm';
-import {and, count, eq, gte, isNull, sql} from 'drizzle-orm';
+import {and, count, eq, gt, gte, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {
+  materialStock,
   objectWorks,
   outputItems,
   outputs,
@@ -20,8 +21,9 @@ export type UsageCounts = ReadonlyMap<string, number>;
 const firstCountedDay = (now: Date): string => dayFrom(toIsoDate(now), -FREQUENCY_DAYS);
 
 /** What is done on an object once comes before all that is often done elsewhere. */
+const ON_OBJECT = 1000;
 const usesOn = (column: Column, objectId: string | null) =>
-  sql<number>`sum(CASE WHEN ${column} = ${objectId} THEN 1000 ELSE 1 END)`;
+  sql<number>`sum(CASE WHEN ${column} = ${objectId} THEN ${sql.raw(String(ON_OBJECT))} ELSE 1 END)`;
 
 // A cross join keeps SQLite to the order of the tables: from the few newest records to their lines.
 
@@ -77,6 +79,17 @@ export function materialFrequency(
     .groupBy(purchaseItems.material_id)
     .all();
   return summedQty([...writtenOff, ...bought].map(({id, uses}) => [id, uses]));
+}
+
+/** With what lies on the object, too: handed over or moved there, it is used next and was never bought there. */
+export function likelyMaterials(db: Database, objectId: string | null, now = new Date()) {
+  const {material_id, object_id, own_qty, customer_qty} = materialStock;
+  const isLying = and(eq(object_id, objectId ?? ''), or(gt(own_qty, 0), gt(customer_qty, 0)));
+  const lying = db.select({id: material_id}).from(materialStock).where(isLying).all();
+  return summedQty([
+    ...materialFrequency(db, objectId, now),
+    ...lying.map(({id}) => [id, ON_OBJECT] as const),
+  ]);
 }
 
 /** How many outputs of the last two months stand on each object. */

@@ -4,7 +4,7 @@ import {keptReading} from '#/db/kept-reading';
 import {likeFirst, tellApart} from '#/domain';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import type {UsageCounts} from '#/ledger/output/usage-frequency';
-import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
+import {byFrequency, likelyMaterials} from '#/ledger/output/usage-frequency';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NamedItem} from './item-search';
 import type {MissingName} from './ItemPicker';
@@ -39,7 +39,7 @@ const readings = new WeakMap<Database, {on: string | null; read: () => UsageCoun
 function sharedFrequency(db: Database, on: string | null): UsageCounts {
   const last = readings.get(db);
   if (last?.on === on) return last.read();
-  const read = keptReading(db, now => materialFrequency(db, on, now));
+  const read = keptReading(db, now => likelyMaterials(db, on, now));
   readings.set(db, {on, read});
   return read();
 }
