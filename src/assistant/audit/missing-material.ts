@@ -67,11 +67,8 @@ export function workWithoutMaterial(db: Database, {hasWork, free} = readDays(db)
   return [...works.values()].filter(({id}) => !notOurs.has(id));
 }
 
-/** Glue is written off at the end of the week. */
-const DAYS_LATE = 7;
-
-const daysOfWork = (use: Use): Use[] =>
-  Array.from({length: DAYS_LATE + 2}, (_, i) => ({...use, date: dayFrom(use.date, 1 - i)}));
+/** Where the work may be: glue is written off at the end of the week. */
+const DAYS_OFF = [1, -1, -2, -3, -4, -5, -6, -7];
 
 /**
  * The days without work for which material was written off by hand, and not for work of the days before them. What a
@@ -81,15 +78,14 @@ export function daysWithoutWork(
   db: Database,
   {hasWork, free} = readDays(db),
 ): Pick<Use, 'object_id' | 'date'>[] {
-  const lone = free
-    .filter(use => !use.isFromReport && !hasWork(use))
-    .map(use => ({...use, ofWork: daysOfWork(use).filter(hasWork)}));
-  const spent = spentOf(
-    db,
-    lone.flatMap(use => use.ofWork),
-    free,
-  );
-  const forgotten = lone.filter(use => use.ofWork.every(other => spent.has(keyOf(other))));
+  const lone = free.filter(use => !use.isFromReport && !hasWork(use));
+  // Day by day: the first one settles most, and to look up all takes several times as long.
+  const forgotten = DAYS_OFF.reduce((left, by) => {
+    const worked = left.map(use => ({...use, date: dayFrom(use.date, by)})).filter(hasWork);
+    const spent = spentOf(db, worked, free);
+    const unspent = new Set(worked.filter(use => !spent.has(keyOf(use))).map(({id}) => id));
+    return left.filter(({id}) => !unspent.has(id));
+  }, lone);
   const ids = forgotten.map(({id}) => id);
   const origins = recordOrigins(db, ids);
   const theirs = enteredElsewhere(db, 'writeoffs', isOneOf(teamVersions.record_id, ids)).all();
