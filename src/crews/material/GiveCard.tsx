@@ -5,7 +5,7 @@ import {onOtherObject} from '#/ledger/stock/elsewhere';
 import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
 import type {CrewRow} from '#/team/crews/crew-rows';
-import {likelySource, transferable} from '#/team/owner/handovers/gives';
+import {lackingToGive, likelySource, transferable} from '#/team/owner/handovers/gives';
 import type {GiveLine} from '#/team/owner/handovers/handover-rows';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -62,11 +62,11 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
 
   const needed = parseQty(qty) ?? 0;
   const [onOther] = useDbQuery(() => {
-    if (!material || !object || part !== 'own' || (limit > 0 && needed <= limit)) return null;
-    const lacking = needed - transferable(w.db, material, object, object, part);
-    const move = moveFromOther(w.db, object, material, lacking);
+    if (!material || !object || part !== 'own') return null;
+    const lacking = lackingToGive(w.db, material, object, needed);
+    const move = lacking === null ? null : moveFromOther(w.db, object, material, lacking);
     return move && {move, text: onOtherObject(w.db, object, getMaterialOrThrow(w.db, material))};
-  }, [w.db, material, object, part, limit, needed]);
+  }, [w.db, material, object, part, needed]);
 
   function give() {
     if (!object || !material) return;

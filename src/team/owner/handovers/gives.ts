@@ -61,6 +61,20 @@ export function likelySource(
   return sources.find(isThere) ?? sources[0];
 }
 
+/** How much has to come to the object first; null where the warehouse or the object itself holds enough. */
+export function lackingToGive(
+  db: Database,
+  materialId: string,
+  objectId: string,
+  needed: Quantity,
+): Quantity | null {
+  const [stored, lying] = [null, objectId].map(source =>
+    transferable(db, materialId, objectId, source, 'own'),
+  ) as [Quantity, Quantity];
+  const most = Math.max(stored, lying);
+  return most > 0 && needed <= most ? null : roundQty(needed - lying);
+}
+
 function checkInput(db: Database, input: GiveInput): GiveLine[] {
   const {object_id, source_object_id: source, lines} = input;
   if (!isObjectShared(db, object_id)) {

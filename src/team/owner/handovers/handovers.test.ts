@@ -24,7 +24,7 @@ import type {HandingOver} from '../../../../tests/team/handing-over';
 import {handingOver} from '../../../../tests/team/handing-over';
 import {handoverMoveId} from './booking';
 import type {GiveInput} from './gives';
-import {cancelHandover, likelySource, transferable} from './gives';
+import {cancelHandover, lackingToGive, likelySource, transferable} from './gives';
 import {findHandover, handoversEnabled, handoverText, listHandovers} from './handover-rows';
 import {decideReturn, takeBackRemainder} from './returns';
 
@@ -133,6 +133,25 @@ test('who gives what lies on another object is told where, and no device is blam
     /столько на складе\. На объекте «Гараж» лежит 600\sкг: переместите сюда, сколько взяли$/,
   );
 });
+
+test.each<[string, stored: number, lying: number, needed: number, lacking: number | null]>([
+  ['the object holds enough', 5, 300, 20, null],
+  ['the warehouse holds enough', 300, 5, 20, null],
+  ['neither does', 5, 300, 310, 10],
+  ['there is none', 0, 0, 0, 0],
+])(
+  'more has to come for a crew only if both places lack it: %s',
+  async (_, stored, lying, needed, lacking) => {
+    const {owner, house} = await handingOver();
+    const {db, deps} = owner;
+    const material_id = createMaterial(db, {name: 'Лоток', unit: 'м', is_consumable: false}, deps);
+    for (const [object_id, qty] of [[null, stored] as const, [house, lying] as const]) {
+      const items = [{material_id, qty, price: 100}];
+      if (qty > 0) createManualPurchase(db, {doc_date: '2026-03-10', object_id, items}, deps);
+    }
+    expect(lackingToGive(db, material_id, house, needed)).toBe(lacking);
+  },
+);
 
 test('the owner is led to what a crew has used without a word, and can then write it off', async () => {
   const world = await handingOver();
