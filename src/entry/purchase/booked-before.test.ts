@@ -287,17 +287,18 @@ test.each([
 });
 
 test.each([
-  ['the next day with its delivery', '2026-03-10', 18, 1, true],
-  ['a week later, and as much again', '2026-03-16', 18, 1, false],
-  ['the next day, of which only one thing is alike', '2026-03-10', 20, 1, false],
-])('the receipt of what was ordered comes %s', (_, doc_date, qty, tapes, isKnown) => {
+  ['the next day with its delivery', '2026-03-10', 18, 1, 2750_00, 'told'],
+  ['the next day, unless as much was bought again', '2026-03-10', 18, 1, 1250_00, 'similar'],
+  ['a week later, and as much again', '2026-03-16', 18, 1, 2750_00, undefined],
+  ['the next day, of which only one thing is alike', '2026-03-10', 20, 1, 2750_00, undefined],
+])('the receipt of what was ordered comes %s', (_, doc_date, qty, tapes, total, what) => {
   const {db, input, roads, book} = pocket();
   book(roads.photo({doc_date: '2026-03-09'}), input({supplier: 'База (заказ)'}));
   const [cable, tape] = input().items as [PurchaseLine, PurchaseLine];
   const items = [{...cable, qty}, {...tape, qty: tapes}]; // prettier-ignore
-  const job = roads.photo({doc_date, total: 2750_00});
+  const job = roads.photo({doc_date, total});
   const before = bookedBefore(db, input({doc_date, items}), getJob(db, job));
-  expect(before?.what).toBe(isKnown ? 'told' : undefined);
+  expect(before?.what).toBe(what);
 });
 
 test.each([

@@ -108,9 +108,12 @@ export function bookedBefore(
   }
   if (isHabit(entered, readAll(HABIT_DAYS).filter(isOfPayer))) return null;
   if (first) return {what: 'told', purchases: [first, ...more]};
-  // The receipt of an order takes its place, with the delivery.
+  // The receipt of an order takes its place, with the delivery; for the same sum, as much may have been bought again.
   const isOrder =
-    similar?.day !== entered.day && similar?.hasPaper && isDelivered(similar, entered);
+    similar?.day !== entered.day &&
+    similar?.hasPaper &&
+    isDelivered(similar, entered) &&
+    Math.max(...entered.sums) > Math.max(...similar.sums);
   return similar ? {what: isOrder ? 'told' : what, purchases: [similar]} : null;
 }
 
