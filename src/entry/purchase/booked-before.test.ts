@@ -288,7 +288,7 @@ test.each([
 
 test.each([
   ['the next day with its delivery', '2026-03-10', 18, 1, 2750_00, 'told'],
-  ['the next day, unless as much was bought again', '2026-03-10', 18, 1, 1250_00, 'similar'],
+  ['the next day, unless as much was bought again', '2026-03-10', 18, 1, 1250_00, 'receipt'],
   ['a week later, and as much again', '2026-03-16', 18, 1, 2750_00, undefined],
   ['the next day, of which only one thing is alike', '2026-03-10', 20, 1, 2750_00, undefined],
 ])('the receipt of what was ordered comes %s', (_, doc_date, qty, tapes, total, what) => {
@@ -299,6 +299,18 @@ test.each([
   const job = roads.photo({doc_date, total});
   const before = bookedBefore(db, input({doc_date, items}), getJob(db, job));
   expect(before?.what).toBe(what);
+});
+
+test.each([
+  ['with its delivery is that of its order', 23_200_00, 'told'],
+  ['alone may have been bought again', 22_000_00, undefined],
+])('one bath on the receipt of the next day %s', (_, total, what) => {
+  const {db, material, input, roads, book} = pocket();
+  const bath = {material_id: material({name: 'Ванна', unit: 'шт'}), qty: 1, price: 22_000_00};
+  const ordered = input({items: [bath]});
+  book(roads.photo({doc_date: '2026-03-09', total: 22_000_00}), ordered);
+  const job = getJob(db, roads.photo({doc_date: '2026-03-10', total}));
+  expect(bookedBefore(db, {...ordered, doc_date: '2026-03-10'}, job)?.what).toBe(what);
 });
 
 test.each([

@@ -17,6 +17,7 @@ import type {Bought, BoughtMaterial} from './same-purchase';
 import {
   boughtKey,
   boughtMaterials,
+  comesToMore,
   daysBetween,
   isDelivered,
   isSamePaper,
@@ -108,13 +109,11 @@ export function bookedBefore(
   }
   if (isHabit(entered, readAll(HABIT_DAYS).filter(isOfPayer))) return null;
   if (first) return {what: 'told', purchases: [first, ...more]};
+  if (!similar) return null;
+  const isOrder = similar.day !== entered.day && similar.hasPaper && isDelivered(similar, entered);
   // The receipt of an order takes its place, with the delivery; for the same sum, as much may have been bought again.
-  const isOrder =
-    similar?.day !== entered.day &&
-    similar?.hasPaper &&
-    isDelivered(similar, entered) &&
-    Math.max(...entered.sums) > Math.max(...similar.sums);
-  return similar ? {what: isOrder ? 'told' : what, purchases: [similar]} : null;
+  const ofOrder = comesToMore(entered, similar) ? 'told' : 'receipt';
+  return {what: isOrder ? ofOrder : what, purchases: [similar]};
 }
 
 /** What was bought alike on several other days is bought once more. */

@@ -158,9 +158,13 @@ const isSameLine = (one: BoughtMaterial, other: BoughtMaterial): boolean =>
 const isOfOtherShop = ({supplier: one}: Bought, {supplier: other}: Bought) =>
   one !== null && other !== null && !isContainedIn(one, other) && !isContainedIn(other, one);
 
+export const comesToMore = (receipt: Bought, order: Bought): boolean =>
+  Math.max(...receipt.sums) > Math.max(...order.sums);
+
 /** What was ordered in a messenger comes with a receipt of its own, some days later and with its delivery. */
 export const isDelivered = (order: Bought, receipt: Bought): boolean =>
-  order.materials.length > 1 &&
+  // One thing alone may be bought again, but not with its delivery.
+  (order.materials.length > 1 || (comesToMore(receipt, order) && !isOfOtherShop(order, receipt))) &&
   daysBetween(order, receipt) <= DELIVERY_DAYS &&
   order.materials.every(one =>
     receipt.materials.some(

@@ -233,6 +233,8 @@ test('who is a customer of nobody known has paid for none that has another one',
     ['Оля аванс дала', 'Ольга', shop, house],
     ['Саша аванс дал', 'Александр', garage, garage],
     ['она сорок перевела', 'Ольга', shop, house],
+    ['Ольга и Рустам перевели по пятнадцать', 'Ольга', shop, house],
+    ['Ольга и Рустам перевели по пятнадцать', 'Рустам', house, shop],
   ] as const;
   const places = cases.map(([words, payer, id]) => siteOfMoney(db, 'paid', {words, payer}, {id}));
   expect(places.map(place => place?.id)).toEqual(cases.map(([, , , site]) => site));

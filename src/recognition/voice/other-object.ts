@@ -214,7 +214,9 @@ export function siteOfMoney(
   const sites = payingSites(db, here);
   if (!is_expense) {
     // «Лена» is told, and the answer has her full name: the books may have either.
-    const site = siteOf(sitesLike(words, sites).length > 0 ? words : payer, here, sites);
+    // Of two who have paid, both answers may have the same words.
+    const isWords = sitesLike(words, sites).length > 0 && sitesCalled(words, sites).length < 2;
+    const site = siteOf(isWords ? words : (payer ?? words), here, sites);
     const isKnown = (site: Site) =>
       matchScore(payer ?? '', namesOf(site)) + matchScore(words, site.customer_name ?? '') > 0;
     const isStranger = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
