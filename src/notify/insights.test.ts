@@ -1,9 +1,9 @@
-import {eq} from 'drizzle-orm';
+import {and, eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
-import {materials, writeoffs} from '#/db/schema/ledger';
+import {materials, materialStock, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
 import {hideComment, parseComments} from '#/ledger/bills/link-comments';
@@ -11,7 +11,7 @@ import {recordRevisions} from '#/ledger/crews/revisions';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {consumeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
-import {repeatedPayments} from '#/ledger/money/repeated';
+import {repeatedEntries, repeatedPayments} from '#/ledger/money/repeated';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {reportDrafts} from '#/reports/list/object-reports';
@@ -21,6 +21,7 @@ import {noteUndoAsked} from '#/team/member/drafts/undo-asked';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {inboxViews, refreshInbox} from '#/team/owner/inbox/stored-requests';
+import {fixedDeps} from '../../tests/support';
 import {openBilledBooks} from '../../tests/books/billed-books';
 import {openLinkedReport} from '../../tests/server/linked-report';
 import {openWorkBooks} from '../../tests/books/work-books';
@@ -210,6 +211,25 @@ test('a purchase that stands there twice is named once another device is known',
   useOtherDevice(db);
   expect(titles()).toMatchObject([expect.stringContaining('Записано 2 раза: Закупка 19 000 ₽')]);
   expect(titles(new Date(2026, 4, 10, 12))).toEqual([]);
+});
+
+test('material that a work took twice is named only once the repeat is gone or right', () => {
+  const {db, object, material, buy, priced, work} = openWorkBooks('2026-03-10T06:00:00.000Z');
+  const [house, paint] = [object('Дом'), material({name: 'Краска', unit: 'л'})];
+  const [wall, writeoffs] = [priced(house, 350_00), [{material_id: paint, qty: 4}]];
+  buy(paint, 20, 600_00);
+  for (const _ of [1, 2]) work(house, wall, {writeoffs});
+  useOtherDevice(db);
+  const isThere = and(eq(materialStock.material_id, paint), eq(materialStock.object_id, house));
+  db.insert(materialStock)
+    .values({...stamp(fixedDeps(NOW.toISOString())), material_id: paint, object_id: house})
+    .onConflictDoNothing()
+    .run();
+  db.update(materialStock).set({own_qty: -3.5}).where(isThere).run();
+  const kinds = () => collectInsights(db, NOW).map(({kind}) => kind);
+  expect(kinds()).toEqual(['repeated_payment']);
+  acceptRepeated(db, repeatedEntries(db, '2026-03-01')[0]!, fixedDeps());
+  expect(kinds()).toEqual(['writeoff_no_income']);
 });
 
 test('receipts that were photographed wait until they are dealt with', () => {

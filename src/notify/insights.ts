@@ -17,7 +17,7 @@ import {
 import {llmJobs} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
-import type {AuditTarget, Money} from '#/domain';
+import type {AuditTarget, Money, RepeatedEntry} from '#/domain';
 import {
   capitalized,
   crewInNote,
@@ -115,6 +115,7 @@ export function collectInsights(
   const config = insightsConfig(db);
   const hidden = readHidden(db);
   const today = toIsoDate(now);
+  const twice = enteredTwice(db, today);
   return [
     ...crewRecords(db),
     ...crewMaterial(db),
@@ -122,9 +123,9 @@ export function collectInsights(
     ...correctedTooLate(db, balances),
     ...returnedByOwner(db),
     ...customerComments(db),
-    ...enteredTwice(db, today),
+    ...twice.map(entry => repeatedCard(db, entry)),
     ...waitingReceipts(db),
-    ...missingIncome(db, now, config),
+    ...missingIncome(db, now, config, twice),
     ...waitingMoney(db, now, config, balances),
     ...forgottenReceipts(db, now, config),
   ].filter(({kind, key}) => hidden[kind] !== 'never' && hidden[key] !== today);
@@ -277,16 +278,18 @@ const DAYS_TO_NOTICE = 30;
  * Two devices may each have entered it while they had no network. A payment would leave the next bill paid, and a
  * payout the crew unpaid; a desk on which nothing else is entered isn't known as a device.
  */
-function enteredTwice(db: Database, today: string): InsightCard[] {
+function enteredTwice(db: Database, today: string): readonly RepeatedEntry[] {
   const entries = hadOtherDevice(db)
     ? repeatedEntries(db, dayFrom(today, -DAYS_TO_NOTICE))
     : [...repeatedPayments(db), ...repeatedPayouts(db)];
-  return withoutAccepted(db, entries).map(entry => {
-    const object_name = getObject(db, entry.object_id ?? '')?.name ?? '';
-    const {id, title, detail: hint} = repeatedEntry({...entry, object_name});
-    const action = {label: 'Открыть запись', route: 'record', target: entry.target} as const;
-    return {kind: 'repeated_payment', key: id, title, hint, action};
-  });
+  return withoutAccepted(db, entries);
+}
+
+function repeatedCard(db: Database, entry: RepeatedEntry): InsightCard {
+  const object_name = getObject(db, entry.object_id ?? '')?.name ?? '';
+  const {id, title, detail: hint} = repeatedEntry({...entry, object_name});
+  const action = {label: 'Открыть запись', route: 'record', target: entry.target} as const;
+  return {kind: 'repeated_payment', key: id, title, hint, action};
 }
 
 function waitingReceipts(db: Database): InsightCard[] {
@@ -316,9 +319,12 @@ function missingIncome(
   db: Database,
   now: Date,
   {writeoff_window_days}: InsightsConfig,
+  twice: readonly RepeatedEntry[],
 ): InsightCard[] {
   const since = new Date(now.getTime() - writeoff_window_days * DAY_MS).toISOString();
-  const materials = overdrawnSince(db, since);
+  // Work that stands there twice has taken its material twice.
+  const doubled = twice.flatMap(entry => (entry.target.screen === 'output' ? entry.object_id : []));
+  const materials = overdrawnSince(db, since).filter(({place}) => !doubled.includes(place));
   const [first] = materials;
   if (!first) return [];
   const names = materials.slice(0, 3).map(material => material.name);
