@@ -2,7 +2,7 @@ import {insightsConfig} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import {getSetting} from '#/db/settings';
 import {elsewhere} from '#/ledger/stock/elsewhere';
-import {hadOutputWithoutReceipts} from './insights';
+import {hadOutputWithoutReceipts} from './missing-receipts';
 import type {ReminderNotifications} from './reminder-sync';
 import {syncReminder} from './reminder-sync';
 

@@ -1,98 +1,52 @@
-import {and, eq, gte, inArray, isNotNull, isNull, lt} from 'drizzle-orm';
+import {and, eq, isNotNull} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {hasAny, hasLive} from '#/db/has-rows';
+import {hasAny} from '#/db/has-rows';
 import {isRecord} from '#/db/json-members';
-import {isOneOf} from '#/db/one-of';
-import {
-  consumptionNorms,
-  objectWorks,
-  outputItems,
-  outputs,
-  purchases,
-  writeoffs,
-} from '#/db/schema/ledger';
-import {llmJobs} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
-import type {AuditTarget, Money, RepeatedEntry} from '#/domain';
+import type {RepeatedEntry} from '#/domain';
 import {
   capitalized,
-  crewInNote,
   DAY_MS,
   dayFrom,
-  daysSince,
   formatDate,
   formatPeriod,
   formatRub,
   groupBy,
-  kopecks,
   OBJECT_STATUSES,
   qtyWithUnit,
   repeatedEntry,
-  startOfDay,
-  sumKopecks,
   toIsoDate,
 } from '#/domain';
 import {PERHAPS_ENTERED} from '#/domain/under-other-name';
-import {unbilledParts} from '#/ledger/bills/billed-work';
-import type {UnbilledPart} from '#/ledger/bills/billed-work';
-import {reportPayments, restNote} from '#/ledger/bills/billing';
 import {commentLine} from '#/ledger/bills/link-comments';
 import {openComments} from '#/ledger/bills/open-comments';
 import type {ChipKey} from '#/ledger/crews/chips';
 import {crewInbox} from '#/ledger/crews/inbox';
-import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
-import {objectRecords, refusedWork, workToReport} from '#/ledger/crews/potential';
+import {isActiveBrigadeObject} from '#/ledger/crews/links';
+import {objectRecords, refusedWork} from '#/ledger/crews/potential';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {returnedReports} from '#/ledger/crews/returned-reports';
 import {ACTIVE_REPORT_STATUSES} from '#/ledger/crews/revisions';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
-import {listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
-import type {ObjectBalance} from '#/ledger/money/home-money';
-import {objectBalances, waitsForBill} from '#/ledger/money/home-money';
+import {listJobs} from '#/ledger/jobs/jobs';
+import {objectBalances} from '#/ledger/money/home-money';
 import {repeatedEntries, repeatedPayments, repeatedPayouts} from '#/ledger/money/repeated';
-import type {OverdueDebt} from '#/ledger/money/overdue-debt';
-import {overdueDebts} from '#/ledger/money/overdue-debt';
-import type {BuildingObject} from '#/ledger/objects/objects';
-import {getObject, listObjects} from '#/ledger/objects/objects';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
+import {getObject, listObjects} from '#/ledger/objects/objects';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
-import {overdrawnMaterials, overdrawnSince} from '#/ledger/stock/overdrawn';
-import {changedReports} from '#/reports/lines/report-changes';
-import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
+import {overdrawnSince} from '#/ledger/stock/overdrawn';
 import {allReportDrafts} from '#/server/attention/attention';
-
-type InsightAction =
-  | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
-  | {label: string; route: 'record'; target: AuditTarget}
-  | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string}
-  | {label: string; route: 'report'; objectId: string; reportId: string}
-  | {label: string; route: 'crew_material'; crewId: string};
-
-/** A task for today that the books themselves point to. */
-export interface InsightCard {
-  kind:
-    | 'crew_records'
-    | 'customer_comment'
-    | 'repeated_payment'
-    | 'unparsed_receipts'
-    | 'writeoff_no_income'
-    | 'unbilled_work'
-    | 'customer_debt'
-    | 'today_no_receipts';
-  /** Its kind and, where each object has its own, the object. */
-  key: string;
-  title: string;
-  hint: string;
-  action: InsightAction;
-}
+import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
+import type {InsightCard} from './insight-card';
+import {hadOutputWithoutReceipts} from './missing-receipts';
+import type {Balances} from './money-insights';
+import {waitingMoney} from './money-insights';
 
 const SCREEN_OF = {outputs: 'output', purchases: 'purchase', writeoffs: 'writeoff'} as const;
-
-type Balances = ReadonlyMap<string, ObjectBalance>;
 
 const HIDDEN = 'insights_hidden';
 
@@ -354,139 +308,6 @@ function missingIncome(
   ];
 }
 
-interface Claim {
-  amount: Money;
-  card: InsightCard;
-}
-
-/** Work to be billed and debts to be collected, the largest amount first. */
-function waitingMoney(
-  db: Database,
-  now: Date,
-  {debt_days}: InsightsConfig,
-  balances: Balances,
-): InsightCard[] {
-  const worked = unbilledWork(db, balances);
-  const overdue = new Map(overdueDebts(db, now, balances).map(debt => [debt.objectId, debt]));
-  const claimsOn = (object: BuildingObject): Claim[] => {
-    const work = worked.get(object.id);
-    const days = work ? daysSince(work.since, now) : 0;
-    const debt = overdue.get(object.id);
-    return [
-      ...(work && days >= debt_days ? [toBill(object, work, days)] : []),
-      ...(debt ? [toCollect(db, object, debt)] : []),
-    ];
-  };
-  return listObjects(db, OBJECT_STATUSES)
-    .flatMap(claimsOn)
-    .sort((a, b) => b.amount - a.amount)
-    .map(({card}) => card);
-}
-
-interface Unbilled {
-  since: string;
-  /** Without what the customer has paid ahead, for the material first. */
-  amount: Money;
-  isPaidInPart?: boolean;
-  parts: readonly UnbilledPart[];
-}
-
-/**
- * By object, with its oldest day. What a report to an owner lists waits for him, and no longer for a bill;
- * once he has closed the object, he takes no report.
- */
-function unbilledWork(db: Database, balances: Balances): Map<string, Unbilled> {
-  const found = new Map<string, Unbilled>();
-  const own = [...balances].flatMap(([id, balance]) => (waitsForBill(balance) ? id : []));
-  const paidAhead = (id: string) => {
-    const {due, unbilled, added, received} = balances.get(id)!;
-    return Math.max(0, kopecks(received - due + unbilled - added));
-  };
-  for (const [id, parts] of unbilledParts(db, own, paidAhead)) {
-    const [since] = parts.map(part => part.since).sort();
-    const amount = sumKopecks(parts.map(part => part.work));
-    if (since) found.set(id, {since, amount, parts, isPaidInPart: paidAhead(id) > 0});
-  }
-  for (const [id, {owner, unbilled}] of balances) {
-    if (owner === undefined || unbilled <= 0 || !isActiveBrigadeObject(db, id)) continue;
-    const work = workToReport(db, id);
-    const amount = sumKopecks(work.map(record => record.amount));
-    if (amount > 0) found.set(id, {since: work[0]!.date, amount, parts: []});
-  }
-  return found;
-}
-
-function toBill(
-  {id, name}: BuildingObject,
-  {amount, parts, isPaidInPart}: Unbilled,
-  days: number,
-): Claim {
-  const done = isPaidInPart ? 'сделано и не оплачено' : 'сделано';
-  return {
-    amount,
-    card: {
-      kind: 'unbilled_work',
-      key: `unbilled_work:${id}`,
-      title: `«${name}»: ${done} на ${formatRub(amount)} без отчёта, ${days} дн.`,
-      hint: whereToBill(parts),
-      action: {label: 'Открыть объект', route: 'object', objectId: id},
-    },
-  };
-}
-
-/** Work of a sent report's days finds no place in the next one. */
-function whereToBill(parts: readonly UnbilledPart[]): string {
-  const isOne = parts.length <= 1;
-  const named = parts.map(({report, work}) => {
-    const bill = report ? `новую версию отчёта за ${formatPeriod(report)}` : 'новый отчёт';
-    return isOne ? bill : `${bill} (${formatRub(work)})`;
-  });
-  return isOne && !parts[0]?.report
-    ? 'Отправьте отчёт заказчику - до отправки это не долг.'
-    : `Отправьте заказчику ${named.join(' и ')} - до отправки это не долг.`;
-}
-
-function toCollect(
-  db: Database,
-  {id, name}: BuildingObject,
-  {debt, amount, days, hasPaid, billIds}: OverdueDebt,
-): Claim {
-  const isOwners = isBrigadeObject(db, id);
-  const forgiven = isOwners ? null : perhapsForgiven(db, id, billIds);
-  const since = hasPaid ? 'оплаты не было' : 'оплат ещё не было';
-  const owed = `долг ${formatRub(debt)}${amount < debt ? `, из него за ${formatRub(amount)}` : ','}`;
-  return {
-    amount,
-    card: {
-      kind: 'customer_debt',
-      key: `customer_debt:${id}`,
-      title: `«${name}»: ${owed} ${since} ${days} дн.`,
-      hint: isOwners
-        ? 'Напомните заказчику: оплату отмечает он.'
-        : ['Напомните заказчику или отметьте оплату, если она пришла.', forgiven?.advice]
-            .filter(Boolean)
-            .join(' '),
-      action: forgiven?.action ?? {label: 'Открыть объект', route: 'object', objectId: id},
-    },
-  };
-}
-
-/** Of bills that were paid in round sums: who has let the rest go would be told of it each day. */
-function perhapsForgiven(
-  db: Database,
-  objectId: string,
-  billIds: readonly string[],
-): {advice: string; action: InsightAction} | null {
-  const payments = reportPayments(db, objectId);
-  const [advice, ...others] = billIds.map(id => restNote(payments.get(id)!));
-  const reportId = billIds[0]!;
-  // A bill that needs a new version will have another rest.
-  if (!advice || others.includes(null) || changedReports(db, objectId, reportId).length > 0) {
-    return null;
-  }
-  return {advice, action: {label: 'Открыть отчёт', route: 'report', objectId, reportId}};
-}
-
 function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConfig): InsightCard[] {
   if (now.getHours() < evening_hour || !hadOutputWithoutReceipts(db, now)) return [];
   const isElsewhere = hasOtherDevice(db);
@@ -501,69 +322,4 @@ function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConf
       action: {label: 'Чек на потом', route: 'receipt_later'},
     },
   ];
-}
-
-/** Demolition, or laying what the customer has bought: done before, and never with material. */
-function needsNone(db: Database, outputId: string, today: string): boolean {
-  const {work_type_id} = objectWorks;
-  const isLineOf = eq(outputItems.object_work_id, objectWorks.id);
-  const works = db
-    .select({work_type_id})
-    .from(outputItems)
-    .innerJoin(objectWorks, isLineOf)
-    .where(and(eq(outputItems.output_id, outputId), isNull(outputItems.deleted_at)));
-  const before = db
-    .select({id: outputs.id})
-    .from(objectWorks)
-    .innerJoin(outputItems, isLineOf)
-    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
-    .where(
-      and(inArray(work_type_id, works), lt(outputs.work_date, today), isNull(outputs.deleted_at)),
-    )
-    .all()
-    .map(({id}) => id);
-  const isBoughtFor = and(
-    eq(purchases.object_id, outputs.object_id),
-    eq(purchases.doc_date, outputs.work_date),
-  );
-  const bought = db
-    .select({id: purchases.id})
-    .from(outputs)
-    .innerJoin(purchases, isBoughtFor)
-    .where(and(isOneOf(outputs.id, before), isNull(purchases.deleted_at)))
-    .limit(1)
-    .all();
-  return (
-    before.length > 0 &&
-    bought.length === 0 &&
-    !hasLive(db, consumptionNorms, inArray(consumptionNorms.work_type_id, works)) &&
-    !hasLive(db, writeoffs, isOneOf(writeoffs.output_id, before))
-  );
-}
-
-/**
- * Whether work of today may have needed a purchase: not what a crew did, nor what has taken all its material from
- * stock, or never takes any. A receipt that was photographed and already dealt with counts as one.
- */
-export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolean {
-  const today = toIsoDate(now);
-  const dayBegan = startOfDay(today);
-  const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
-  if (
-    hasLive(db, purchases, gte(purchases.created_at, dayBegan)) ||
-    hasAny(db, llmJobs, and(isReceipt, gte(llmJobs.created_at, dayBegan)))
-  ) {
-    return false;
-  }
-  const own = db
-    .select({id: outputs.id, note: outputs.note})
-    .from(outputs)
-    .where(and(eq(outputs.work_date, today), isNull(outputs.deleted_at)))
-    .all()
-    .flatMap(({id, note}) => (crewInNote(note) ? [] : id));
-  return (
-    own.some(
-      id => !hasLive(db, writeoffs, eq(writeoffs.output_id, id)) && !needsNone(db, id, today),
-    ) || overdrawnMaterials(db, inArray(writeoffs.output_id, own)).length > 0
-  );
 }

@@ -1,10 +1,10 @@
 import {seedDeps} from '#/db/app-db';
-import {useNewObject} from '#/widgets/forms/created-object';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {listObjectPrice, oldPricesNote} from '#/ledger/prices/object-price-list';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useNewObject} from '#/widgets/forms/created-object';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {allSites, siteMeant, siteOf, sitesCalled} from './other-object';

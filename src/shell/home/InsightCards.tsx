@@ -5,7 +5,7 @@ import {targetRoute} from '#/assistant/audit/findings';
 import {seedDeps} from '#/db/app-db';
 import {keptReading} from '#/db/kept-reading';
 import type {ObjectBalance} from '#/ledger/money/home-money';
-import type {InsightCard} from '#/notify/insights';
+import type {InsightCard} from '#/notify/insight-card';
 import {hideInsight, homeInsights} from '#/notify/insights';
 import {onForeground} from '#/platform/app-state';
 import {appAlert} from '#/ui/dialogs/app-alert';
