@@ -82,6 +82,7 @@ export function daysWithoutWork(
   // Day by day: the first one settles most, and to look up all takes several times as long.
   const forgotten = DAYS_OFF.reduce((left, by) => {
     const worked = left.map(use => ({...use, date: dayFrom(use.date, by)})).filter(hasWork);
+    if (worked.length === 0) return left;
     const spent = spentOf(db, worked, free);
     const unspent = new Set(worked.filter(use => !spent.has(keyOf(use))).map(({id}) => id));
     return left.filter(({id}) => !unspent.has(id));
