@@ -30,7 +30,7 @@ import {AgreedSumNote} from '#/widgets/forms/AgreedSumNote';
 import {ZoneField} from '#/widgets/forms/ZoneField';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
-import {bringByCustomer, previewWriteoffs, usedMaterial, workedLines} from './booking';
+import {bringByCustomer, isToldAgain, previewWriteoffs, usedMaterial, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import {CorrectionCard} from './CorrectionCard';
 import {openCorrections} from './corrections';
@@ -112,7 +112,12 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     () => [...staleWriteoffs(db, materials, draft), ...toldInPacks(db, draft)],
     [db, materials, draft],
   );
+  const isAgain = useMemo(
+    () => issues.length > 0 && isToldAgain(db, dictation, draft, date.iso),
+    [db, dictation, draft, date.iso, issues],
+  );
   const warnings = [...doubts, ...issues];
+  const shown = isAgain ? doubts : warnings;
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   const used = draft.writeoffs.filter(line => !isIdle(line));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
@@ -219,7 +224,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             line={line}
             materials={materials}
             objectId={object.id}
-            issue={textsOf(warnings, line.material_id)}
+            issue={textsOf(shown, line.material_id)}
             source={sources.get(line.key)}
             onBrought={isAwaited(line) ? bring : null}
             onChange={form.changeWriteoff}
@@ -264,6 +269,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         told={told}
         siteDoubt={siteDoubt}
         warnings={warnings}
+        shown={shown}
         less={less}
         leaveOut={form.leaveOut}
         takeSpokenPrices={form.takeSpokenPrices}

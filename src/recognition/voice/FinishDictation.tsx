@@ -48,6 +48,8 @@ type FinishProps = {
   siteDoubt: SiteDoubt | null;
   /** Of the write-offs. */
   warnings: readonly WriteoffIssue[];
+  /** Those that can be told before it is known what of the day is new. */
+  shown: readonly WriteoffIssue[];
   less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
 } & Pick<ReturnType<typeof useVoiceDraft>, 'leaveOut' | 'takeSpokenPrices'>;
 
@@ -65,6 +67,7 @@ export function FinishDictation({
   told,
   siteDoubt,
   warnings: issues,
+  shown,
   less,
   leaveOut,
   takeSpokenPrices,
@@ -185,7 +188,7 @@ export function FinishDictation({
   const askToDiscard = () => askBeforeLoss('Отбросить запись?', discarded, 'Отбросить', discard);
   return (
     <>
-      <StockWarnings warnings={warnings} place={dictation.object.id} />
+      <StockWarnings warnings={shown.map(issue => issue.text)} place={dictation.object.id} />
       <Button {...coming.hold(mainButton(draft, workDate !== null, waiting))} onPress={askToPost} />
       <Button title="Сохранить черновик и выйти" kind="secondary" onPress={goBack} />
       <Button title="Отбросить запись" kind="danger" onPress={askToDiscard} />

@@ -12,6 +12,7 @@ import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, qtyByMaterial} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
+import {recordedWork} from '#/ledger/output/recorded-work';
 import {asKnownRoom, isOtherRoom} from '#/ledger/output/same-room';
 import {
   beyondSpent,
@@ -135,6 +136,10 @@ export function saidWork(
       totals: [...totals(items), ...used],
     }));
 }
+
+/** Whether some of it stands in the books: until he has said what is new, nothing tells what material it lacks. */
+export const isToldAgain = (...told: Parameters<typeof saidWork>): boolean =>
+  saidWork(...told).some(work => recordedWork(told[0], work) !== null);
 
 function workLine(line: VoiceWorkLine, works: Live): OutputLine {
   const object_work_id = liveId(works, line.work_match);

@@ -9,7 +9,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
-import {postDictation, previewWriteoffs} from './booking';
+import {isToldAgain, postDictation, previewWriteoffs} from './booking';
 import {toldBefore} from './corrections';
 import {openDictation, storeDraft} from './dictation';
 import {changedLine, hasUnbooked, included} from './draft';
@@ -528,6 +528,8 @@ test('material that the second telling adds is written off, and asked about at t
     const day = dictate(at, [[socket, 12]], [[tape, 5], [cable, 40]])(); // prettier-ignore
     const draft = withoutRecorded(db, day.start, asked(day)!, day.heard);
     expect([hasUnbooked(draft), asked(day, draft)]).toEqual([true, null]);
+    const isAgain = [day.start, draft].map(one => isToldAgain(db, day, one, one.date));
+    expect(isAgain).toEqual([true, false]);
     const materials = listMaterials(db);
     expect(staleWriteoffs(db, materials, draft)).toEqual([]);
     const {issues} = previewWriteoffs(db, day.object.id, materials, draft, draft.date);
