@@ -359,13 +359,6 @@ function priceOutlier(
   if ((usual.length > 1 ? usual : [price]).some(isAccepted)) return [];
   const {from, by} = deviation;
   const {name, unit} = material;
-  // Whoever has hidden it once as right pays that price there.
-  const isLikeIt = (line: AuditPurchase['items'][number]) =>
-    line.material_id === material.id &&
-    priceDeviation(line.price, usual) !== null &&
-    !priceDeviation(line.price, [price]);
-  const first = purchases.find(one => !one.is_customer_supplied && one.items.some(isLikeIt));
-  if (usual.length === 1 && first && first.id !== id) return [];
   const kind = {kind: 'purchase_price_outlier', severity: 'info'} as const;
   if (usual.length > 1) {
     // One finding for both: nobody knows which is right. A third less is only a cheaper shop.
@@ -384,6 +377,13 @@ function priceOutlier(
       },
     ];
   }
+  // Whoever has hidden it once as right pays that price there.
+  const isLikeIt = (line: AuditPurchase['items'][number]) =>
+    line.material_id === material.id &&
+    priceDeviation(line.price, usual) !== null &&
+    !priceDeviation(line.price, [price]);
+  const first = purchases.find(one => !one.is_customer_supplied && one.items.some(isLikeIt));
+  if (first && first.id !== id) return [];
   const other = orOfPack(price, from);
   return [
     {

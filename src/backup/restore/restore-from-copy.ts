@@ -39,7 +39,8 @@ export function checkCopy(runner: SqlRunner, copyPath: string): void {
 
 /**
  * Replaces the books with those of the database file, in one transaction; `alongside` is its last
- * step. On the way back they are this phone's own, as they were. Addresses in the copy's documents folder become addresses in this phone's.
+ * step. On the way back they are this phone's own, as they were. Addresses in the copy's documents folder become
+ * addresses in this phone's.
  */
 export function restoreFromCopy(
   runner: SqlRunner,

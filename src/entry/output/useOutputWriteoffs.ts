@@ -46,11 +46,10 @@ export function useOutputWriteoffs(
     }
     const returned = returnedMaterial(opened.edited?.writeoffs ?? [], objectId, true);
     const day = parseRuDate(entry.date) ?? '';
-    const edited = opened.edited?.output.id;
-    const spent = spentWithoutWork(db, objectId, day, edited);
+    const spent = spentWithoutWork(db, objectId, day, opened.edited?.output.id);
     // What the record took before was compared then.
     const added = lines.filter(line => !returned.has(line.material_id));
-    const again = spentBeforeWork(db, objectId, day, materials, added, edited);
+    const again = spentBeforeWork(db, objectId, day, materials, added, spent);
     const work = normedWork(db, items);
     const typed = writeoffLines(
       norms.filter(line => line.id in entry.wo),

@@ -74,8 +74,11 @@ test('a correction takes another cable than the one that was written off by hand
   const record = work(house, laying, {work_date: DAY});
   createManualWriteoff(db, {material_id: cable, qty: 63, object_id: house, for_date: DAY}, deps);
   const lines = [{material_id: cable, qty: 63}];
-  const again = () =>
-    spentBeforeWork(db, house, DAY, mapById(listMaterials(db)), lines, record).map(({qty}) => qty);
+  const again = () => {
+    const spent = spentWithoutWork(db, house, DAY, record);
+    const cards = mapById(listMaterials(db));
+    return spentBeforeWork(db, house, DAY, cards, lines, spent).map(({qty}) => qty);
+  };
   expect(again()).toEqual([63]);
   work(house, laying, {work_date: DAY});
   expect(again()).toEqual([]);

@@ -105,9 +105,9 @@ export function spentBeforeWork(
   day: string,
   cards: ReadonlyMap<string, Card>,
   lines: readonly WriteoffLine[],
-  edited?: string,
+  spent = spentWithoutWork(db, objectId, day),
 ): TakenTwice[] {
-  const ofDay = takenTwice(spentWithoutWork(db, objectId, day, edited), cards, lines);
+  const ofDay = takenTwice(spent, cards, lines);
   if (hasLive(db, outputs, workOf(objectId, day))) return ofDay;
   const since = allByHand(db, objectId).filter(
     line => writeoffDay(line) < day && day < localDay(line.created_at),

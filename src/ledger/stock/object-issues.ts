@@ -63,10 +63,11 @@ export function issuesOnObject(
     const {own: there, customer} = placeQty(db, material.id, objectId);
     if (!objectId) return found;
     // «Кабель» in a norm is one of the two that are laid there.
-    const isAnother = lyingInPlaceOf(db, objectId, material).some(
-      one => one.where === 'На объекте' && one.qty >= qty,
-    );
-    if (there + customer > 0 && !isAnother) return found;
+    const isAnother = () =>
+      lyingInPlaceOf(db, objectId, material).some(
+        one => one.where === 'На объекте' && one.qty >= qty,
+      );
+    if (there + customer > 0 && !isAnother()) return found;
     const asThis = brigade ? null : lyingAs(db, objectId, lacking);
     return asThis ?? adviceOnLying(db, objectId, lacking, found);
   });

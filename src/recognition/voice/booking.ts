@@ -138,8 +138,13 @@ export function saidWork(
 }
 
 /** Whether some of it stands in the books: until he has said what is new, nothing tells what material it lacks. */
-export const isToldAgain = (...told: Parameters<typeof saidWork>): boolean =>
-  saidWork(...told).some(work => recordedWork(told[0], work) !== null);
+export const isToldAgain = (
+  db: Database,
+  dictation: Dictation,
+  draft: VoiceConfirmDraft,
+  workDate: string | null,
+): boolean =>
+  saidWork(db, dictation, draft, workDate).some(work => recordedWork(db, work) !== null);
 
 function workLine(line: VoiceWorkLine, works: Live): OutputLine {
   const object_work_id = liveId(works, line.work_match);

@@ -219,7 +219,7 @@ export function siteOfMoney(
     const site = siteOf(isWords ? words : (payer ?? words), here, sites);
     const isKnown = (site: Site) =>
       matchScore(payer ?? '', namesOf(site)) + matchScore(words, site.customer_name ?? '') > 0;
-    const isStranger = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
+    const isNobodyKnown = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
     // An advance can come before its object is entered.
     const isAnothers = sites.some(({id, customer_name}) => id === site?.id && customer_name);
     const hasPaid = () =>
@@ -227,7 +227,7 @@ export function siteOfMoney(
         ({category, note}) =>
           category === 'customer_payment' && matchScore(payer ?? '', note ?? '') > 0,
       );
-    return isStranger && isAnothers && !hasPaid() ? null : site;
+    return isNobodyKnown && isAnothers && !hasPaid() ? null : site;
   }
   const open = sites.filter(({name}) => name !== '');
   return siteMeant(words, here, open) ?? here;
