@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import type {AuditData} from './audit';
+import type {AuditData} from './audit-records';
 import {runAudit} from './audit';
 import {usualPrices as usualOf} from './usual-price';
 

@@ -58,6 +58,9 @@ export function formatRub(amount: Money): string {
   return `${sign}${rubles}${fraction}\u00a0₽`;
 }
 
+export const wholeRubles = (amount: Money): string =>
+  `${groupThousands(String(Math.round(amount / 100)))} ₽`;
+
 /** Follows a quantity, and doesn't part from it at a line's end. */
 export function timesPrice(price: Money): string {
   return `\u00a0×\u00a0${formatRub(price)}`;

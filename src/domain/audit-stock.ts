@@ -1,0 +1,70 @@
+import {duplicates, pairKey, similarMaterialPairs} from './audit-names';
+import type {AuditData, AuditFinding} from './audit-records';
+import {qtyWithUnit} from './quantity';
+import {PERHAPS_ENTERED, underOtherName} from './under-other-name';
+
+export function materialTwins(all: AuditData['materials']): AuditFinding[] {
+  const materials = all.filter(material => !material.is_handed_over);
+  const twins = duplicates(materials);
+  const skip = new Set(twins.map(([kept, other]) => pairKey(kept, other)));
+  return [
+    ...twins.map(([kept, other]): AuditFinding => ({
+      id: `dup-mat:${pairKey(kept, other)}`,
+      kind: 'duplicate_material',
+      severity: 'warn',
+      title: `Задвоен материал «${kept.name}»`,
+      detail: `«${other.name}» - то же самое. Объединю: остатки сложатся, средняя пересчитается, приходы и списания перейдут на «${kept.name}».`,
+      fix: {op: 'merge_materials', keep: kept.id, drop: other.id},
+    })),
+    ...similarMaterialPairs(materials, skip).map(([a, b]): AuditFinding => ({
+      id: `sim-mat:${pairKey(a, b)}`,
+      kind: 'similar_material',
+      severity: 'info',
+      title: `Похоже, один материал: «${a.name}» и «${b.name}»`,
+      detail:
+        'Названия разные, а слова и размеры совпадают. Если это одно и то же, откройте карточку и внизу нажмите «Объединить с другим материалом».',
+      target: {screen: 'material', id: a.id},
+    })),
+  ];
+}
+
+const TAKEN_FROM_OBJECT =
+  'Со склада списали больше, чем там было, а на объектах этот материал ещё лежит. Если взяли оттуда, переместите на склад, сколько взяли.';
+
+export function negativeStock({materials, elsewhere, overdrawn}: AuditData): AuditFinding[] {
+  const own = materials.filter(is => !is.is_reusable && !is.is_handed_over);
+  const came = elsewhere ? 'пришло на это устройство' : 'пришло';
+  const ofMinus = {kind: 'negative_stock', severity: elsewhere ? 'warn' : 'error'} as const;
+  const toEnter = `Заведите приход (чек или вручную) или поправьте списание. ${PERHAPS_ENTERED}`;
+  const advised = new Map(overdrawn.map(({id, advice}) => [id, advice]));
+  const onObjects = overdrawn.filter(({place}) => place !== null);
+  const ofCards = own
+    .filter(({stock_qty, warehouse_qty = 0}) => stock_qty < 0 || warehouse_qty < 0)
+    .map(material => {
+      const {id, name, stock_qty, warehouse_qty, unit} = material;
+      const isOnObjects = stock_qty >= 0;
+      const qty = isOnObjects ? warehouse_qty! : stock_qty;
+      const found = advised.get(id) ?? underOtherName([material], own) ?? elsewhere;
+      return {
+        ...ofMinus,
+        id: `neg:${id}`,
+        amount: qty,
+        title: `Минус на складе: «${name}» ${qtyWithUnit(qty, unit)}`,
+        detail: isOnObjects
+          ? `${TAKEN_FROM_OBJECT}${elsewhere ? ` ${elsewhere}.` : ''}`
+          : `Списали больше, чем ${came}. ${found ?? toEnter}.`,
+        target: {screen: 'material' as const, id},
+      };
+    });
+  return [
+    ...ofCards,
+    ...onObjects.map(({id, name, unit, own_qty, place, place_name, advice}) => ({
+      ...ofMinus,
+      id: `neg:${id}:${place}`,
+      amount: own_qty,
+      title: `Минус на объекте «${place_name}»: «${name}» ${qtyWithUnit(own_qty, unit)}`,
+      detail: `Списали больше, чем там было. ${advice ?? elsewhere ?? toEnter}.`,
+      target: {screen: 'material' as const, id},
+    })),
+  ];
+}
