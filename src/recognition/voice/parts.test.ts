@@ -228,6 +228,25 @@ test.each<[string, more: Told]>([
   ]);
 });
 
+test.each([
+  [null, 'Дом'],
+  ['в гараже', 'Гараж'],
+])('wishes that are told without work go each to its own object: «%s»', (site, place) => {
+  const books = openToldDays();
+  books.object('Баня');
+  const wish = (name: string, more = {}) => ({material_match: null, qty: 1, unit: 'м', who: 'self', name, ...more}); // prettier-ignore
+  const buys = [wish('Щит', {site: 'в баню'}), wish('Гофра')];
+  const all = days(books, books.dictate(NOW, [], [], {buys, site})());
+  expect(
+    new Map(all.map(({object, start}) => [object.name, start.buys.map(({name}) => name)])),
+  ).toEqual(
+    new Map([
+      [place, ['Гофра']],
+      ['Баня', ['Щит']],
+    ]),
+  );
+});
+
 test.each<[string, object]>([
   ['his own', {}],
   ['an owner’s', {team: {space: 'space', object_id: 'theirs'}}],

@@ -105,16 +105,18 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
     const part = likely.find(one => one === ofWhole) ?? likely[0] ?? partOf({});
     part.writeoffs.push(...used);
   }
-  // A wish has no day: that of another object goes with whatever was done there.
-  for (const line of told.buys.filter(one => one.site)) {
-    const {object_id, unknown_site} = placeOf({site: line.site});
-    const there = [...parts.values()].filter(part => part.object_id === object_id);
-    const part = there.find(one => one.unknown_site === unknown_site) ?? there[0];
-    (part ?? partOf({site: line.site})).buys.push(line);
+  const sorted = () => [...parts.values()].sort((a, b) => (a.order < b.order ? -1 : 1));
+  // A wish has no day: it goes with whatever was done there.
+  const [first] = sorted();
+  for (const line of told.buys) {
+    const site = line.site ?? told.site;
+    const {object_id, unknown_site} = placeOf({site});
+    const there = sorted().filter(part => part.object_id === object_id);
+    const ofSite = there.find(one => one.unknown_site === unknown_site) ?? there[0];
+    const part = site || !first ? ofSite : first;
+    (part ?? partOf({site})).buys.push(line);
   }
-  const sorted = [...parts.values()].sort((a, b) => (a.order < b.order ? -1 : 1));
-  sorted[0]?.buys.push(...told.buys.filter(one => !one.site));
-  return sorted;
+  return sorted();
 }
 
 /** The model has read the price list of the object that he spoke on. */
