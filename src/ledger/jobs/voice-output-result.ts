@@ -77,6 +77,8 @@ const ToldSumSchema = z.preprocess(
     day: Read.day.optional(),
     /** He has paid it himself. */
     is_expense: orUnread(z.boolean(), false).optional(),
+    /** For which he has spent it, if not all that he told is of that object. */
+    site: Read.textIfAny.optional(),
     /** By name: «Марина аванс дала». */
     payer: Read.textIfAny.optional(),
     /** He took it back to the shop, which makes its purchase smaller. */

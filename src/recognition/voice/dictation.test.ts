@@ -237,6 +237,17 @@ describe('opening', () => {
   });
 });
 
+test('told material takes the card that he has gone to enter it with', () => {
+  const {db, deps, material, dictate} = openToldDays();
+  const used: Told = [['', 2, {material_match: null, material_name: 'УЗО', unit: 'шт'}]];
+  const day = dictate(`${TODAY}T15:00:00.000Z`, [], used)();
+  storeDraft(db, day.job.id, {...day.start, wentToEnter: {'bought 0': TODAY}}, deps);
+  const taken = () => openDictation(db, day.job.id)!.start.writeoffs[0]!.material_id;
+  expect(taken()).toBeNull();
+  const card = material({name: 'УЗО', unit: 'шт'});
+  expect(taken()).toBe(card);
+});
+
 test.each([
   ['метров', 'м', null],
   [' Шт. ', 'шт', null],

@@ -124,7 +124,10 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const start = stored && {
     ...stored,
     items: backAgain(db, atPricesNow(stored.items, lists.works)),
-    writeoffs: backAgain(db, stored.writeoffs),
+    writeoffs: backAgain(
+      db,
+      stored.writeoffs.map(line => withCard(line, fresh.writeoffs)),
+    ),
     date: stored.date && isIsoDate(stored.date) ? stored.date : fresh.date,
     photos: stored.photos ?? [],
     note: stored.note ?? fresh.note,
@@ -137,6 +140,14 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const {unknown_site: unknownSite} = context;
   const opened = {job, result, object, unknownSite, isCrewObject, heard};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
+}
+
+/** What he went to enter has got its card by now. */
+function withCard(line: VoiceWriteoffLine, fresh: readonly VoiceWriteoffLine[]): VoiceWriteoffLine {
+  const now = fresh.find(({key}) => key === line.key);
+  if (line.material_id || !now?.material_id) return line;
+  const {material_id, unit, qty} = now;
+  return {...line, material_id, unit, qty: unit === line.unit ? line.qty : qty};
 }
 
 /** He went to its record and has deleted it or put it where it belongs, or says that it is right. */

@@ -255,12 +255,13 @@ test('what was spent stays on the object, whoever is called like him that got it
   const {db, deps, object} = openWorkBooks();
   const home = object('Дом', {customer_name: 'Анна'});
   setObjectStatus(db, object('Баня', {customer_name: 'Сергей'}), 'done', deps);
-  for (const name of ['Дача', 'Гараж']) object(name, {customer_name: 'Краснов'});
+  const [dacha] = ['Дача', 'Гараж'].map(name => object(name, {customer_name: 'Краснов'}));
   const spent = {words: 'Сергею за доставку', is_expense: true};
   const places = [
     siteOfMoney(db, 'paid', spent, {id: home}),
     siteOfMoney(db, 'bought', {words: 'взял краску'}, {id: home}),
+    siteOfMoney(db, 'bought', {words: 'взял краску', site: 'на даче'}, {id: home}),
     siteOfMoney(db, 'paid', {words: 'Краснов перевёл'}, {id: home}),
   ];
-  expect(places.map(place => place?.id)).toEqual([home, home, undefined]);
+  expect(places.map(place => place?.id)).toEqual([home, home, dacha, undefined]);
 });

@@ -207,10 +207,16 @@ const NO_NAME = /^(заказчи|хозя|клиент)/i;
 export function siteOfMoney(
   db: Database,
   told: ToldMoney,
-  {words, is_expense, payer}: Pick<ToldSum, 'words' | 'is_expense' | 'payer'>,
+  {
+    words,
+    is_expense,
+    payer,
+    site: spentAt,
+  }: Pick<ToldSum, 'words' | 'is_expense' | 'payer' | 'site'>,
   here: {id: string},
 ): {id: string} | null {
-  if (told === 'bought') return siteMeant(words, here, listObjects(db)) ?? here;
+  const spentOn = spentAt ?? words;
+  if (told === 'bought') return siteMeant(spentOn, here, listObjects(db)) ?? here;
   const sites = payingSites(db, here);
   if (!is_expense) {
     // «Лена» is told, and the answer has her full name: the books may have either.
@@ -230,5 +236,5 @@ export function siteOfMoney(
     return isNobodyKnown && isAnothers && !hasPaid() ? null : site;
   }
   const open = sites.filter(({name}) => name !== '');
-  return siteMeant(words, here, open) ?? here;
+  return siteMeant(spentOn, here, open) ?? here;
 }
