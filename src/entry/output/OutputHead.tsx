@@ -12,7 +12,7 @@ import {Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
-import {AgreedSumNote} from '#/widgets/forms/AgreedSumNote';
+import {NewWorkNotes} from '#/widgets/forms/NewWorkNotes';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import {ZoneField} from '#/widgets/forms/ZoneField';
 import type {NamedObject} from '#/widgets/places/place-options';
@@ -71,7 +71,7 @@ export function OutputHead(props: OutputHeadProps) {
       {move && <Muted>{move.note}</Muted>}
       {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
       <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
-      {!isEdit && <AgreedSumNote objectId={objectId} day={parseRuDate(entry.date)} />}
+      {!isEdit && <NewWorkNotes objectId={objectId} day={parseRuDate(entry.date)} />}
       <ZoneField objectId={objectId} value={entry.note} onChange={note => onChange({note})} />
     </Card>
   );

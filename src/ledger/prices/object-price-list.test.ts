@@ -1,5 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {OWNER_PRICES} from '#/ledger/crews/links';
+import {setObjectStatus} from '#/ledger/objects/objects';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {NewWork} from './object-price-list';
 import {
@@ -7,6 +8,7 @@ import {
   addObjectWork,
   applyObjectPriceChanges,
   applyObjectPrices,
+  closedPricesNote,
   ensureObjectWork,
   listObjectPrice,
   listObjectsWithWork,
@@ -186,6 +188,17 @@ test('a new price can be carried to own objects under way', () => {
   }
   crewObject({object_id: owners});
   expect(listObjectsWithWork(db, socket).map(line => line.object_name)).toEqual(['Ангар', 'Дом']);
+});
+
+test('work on a finished object is told that its prices are of then', () => {
+  const {db, deps, site, work} = openPriceList();
+  const socket = work('Розетка');
+  addKnownWorkToObject(db, site, socket, 100, deps);
+  const notes = (['active', 'done'] as const).map(status => {
+    setObjectStatus(db, site, status, deps);
+    return closedPricesNote(db, site);
+  });
+  expect(notes).toEqual([null, expect.stringContaining('выше цена у 1 работы')]);
 });
 
 test('on an object of a crew only its owner changes prices', () => {

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, desc, eq, isNotNull, isNull, notInArray} from 'drizzle-orm';
+import {and, asc, desc, eq, isNotNull, isNull, ne, notInArray} from 'drizzle-orm';
 import {addRow} from '#/db/add-row';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
@@ -8,6 +8,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import {findRow} from '#/db/find-row';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
 import type {CalledAlso, Money, WorkUnit} from '#/domain';
@@ -381,4 +382,10 @@ export function oldPricesNote(
   if (cheaper === 0) return null;
   const works = `${cheaper} ${plural(cheaper, 'работы', 'работ', 'работ')}`;
   return `Цены здесь прежние. В основном прайсе выше цена у ${works}.`;
+}
+
+/** Null while the object is in work. */
+export function closedPricesNote(db: Database, objectId: string): string | null {
+  const isClosed = and(eq(objects.id, objectId), ne(objects.status, 'active'));
+  return hasAny(db, objects, isClosed) ? oldPricesNote(listObjectPrice(db, objectId)) : null;
 }

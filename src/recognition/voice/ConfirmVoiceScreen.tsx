@@ -26,7 +26,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
-import {AgreedSumNote} from '#/widgets/forms/AgreedSumNote';
+import {NewWorkNotes} from '#/widgets/forms/NewWorkNotes';
 import {ZoneField} from '#/widgets/forms/ZoneField';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
@@ -154,7 +154,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Warning key={index} text={warning} />
         ))}
         <DateField label="Дата работ" state={date} />
-        <AgreedSumNote objectId={object.id} day={date.iso} />
+        <NewWorkNotes objectId={object.id} day={date.iso} />
         {draft.items.some(({room}) => room === undefined) && (
           <ZoneField
             objectId={object.id}

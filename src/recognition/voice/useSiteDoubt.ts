@@ -1,6 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import {setObjectStatus} from '#/ledger/objects/objects';
-import {listObjectPrice, oldPricesNote} from '#/ledger/prices/object-price-list';
+import {closedPricesNote} from '#/ledger/prices/object-price-list';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -29,10 +29,7 @@ export function useSiteDoubt(
   const named = draft.keepsRest || isCorrection ? null : site;
   const meant = siteMeant(named, object, sites);
   const finished = meant && meant.status !== 'active' ? meant.id : null;
-  const [oldPrices] = useDbQuery(
-    () => finished && oldPricesNote(listObjectPrice(db, finished)),
-    [db, finished],
-  );
+  const [oldPrices] = useDbQuery(() => finished && closedPricesNote(db, finished), [db, finished]);
   const said = `Вы сказали «${site}», а выбран «${object.name}».`;
   if (!meant) {
     const isUnknown = unknownSite && !isCorrection;
