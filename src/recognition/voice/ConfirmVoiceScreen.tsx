@@ -238,7 +238,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         <BuyCard
           key={line.key}
           line={line}
-          hint={liveId(materials, line.material_id) ? 'со склада' : 'новое'}
+          hint={liveId(materials, line.material_id) ? 'закроется приходом' : 'новое'}
           due={start.buys[index]?.due_date ?? null}
           onChange={form.changeBuy}
         />

@@ -86,7 +86,7 @@ export interface VoiceWriteoffLine extends VoiceLine {
   reason: string;
   /** The material by whose norm the quantity follows the works. */
   normOf?: string;
-  /** Counted anew from cans or sacks, which no norm asks for. */
+  /** He has named it, or it was counted anew from cans or sacks, which no norm asks for. */
   isSaid?: boolean;
   /** What was taken in its place by itself. */
   usual?: string;
@@ -165,6 +165,9 @@ const MOST_TIMES = 4;
 const isForAll = (spoken: Money, qty: Quantity, listed: Money): boolean =>
   qty > 1 && spoken > MOST_TIMES * listed && spoken <= MOST_TIMES * listed * qty;
 
+/** Otherwise the answer has it by the norm. */
+const isNamed = (reason: string): boolean => reason !== '' && !/норм/i.test(reason);
+
 export function recognisedDraft(
   result: VoiceOutputResult,
   {works, materials, buyable, listed, objectId, packOf}: LiveLists,
@@ -229,7 +232,7 @@ export function recognisedDraft(
       ...(used.is_correction && {corrects: {was}}),
       ...(used.is_total && {isTotal: true}),
       ...(used.room && {room: used.room}),
-      ...(asSaid && {isSaid: true}),
+      ...((asSaid || isNamed(reason)) && {isSaid: true}),
       material_id: card?.id ?? null,
       said: material_name,
       unit,
@@ -360,8 +363,11 @@ export function hasWork(draft: VoiceConfirmDraft): boolean {
 
 /** All that is left to do with it is done elsewhere. */
 export function isDoneElsewhere(draft: VoiceConfirmDraft): boolean {
-  const {items, writeoffs, isMoneyOnly = false} = draft;
-  const isElsewhere = isMoneyOnly || [...items, ...writeoffs].some(line => line.corrects);
+  const {items, writeoffs, buys, isMoneyOnly = false} = draft;
+  const isElsewhere =
+    isMoneyOnly ||
+    buys.some(line => line.isListed) ||
+    [...items, ...writeoffs].some(line => line.corrects);
   return isElsewhere && !hasUnbooked(draft);
 }
 

@@ -5,13 +5,14 @@ import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {listMaterials} from '#/ledger/stock/materials';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {changedLine, included} from './draft';
-import {withUsual, withWorks, withWriteoff} from './followed-writeoffs';
+import {staleWriteoffs, withUsual, withWorks, withWriteoff} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 
 /** Laying forty metres, which takes a metre of the thin cable and a clip each by the norm. */
@@ -103,6 +104,19 @@ test.each([
     ]);
   },
 );
+
+test.each([
+  ['назвал сам', '10'],
+  ['по норме', '5'],
+])('ten metres «%s» are %s once half of the work was done', (reason, qty) => {
+  const {db, deps, socket, cable, dictate} = openToldDays();
+  const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 5}, deps);
+  const {start, heard} = dictate('2026-03-10T17:00:00.000Z', [[socket, 2]], [[cable, 10, {reason}]])(); // prettier-ignore
+  const corrected = withWorks(db, start, changedLine(start.items, 0, {qty: '1'}), heard);
+  expect(corrected.writeoffs.map(line => line.qty)).toEqual([qty]);
+  expect(staleWriteoffs(db, listMaterials(db), corrected)).toEqual([]);
+});
 
 describe('what a day takes in place of a norm’s material', () => {
   const openNormed = () => {

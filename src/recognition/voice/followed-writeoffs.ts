@@ -258,7 +258,7 @@ export function staleWriteoffs(
     const before = normedWork(db, qtyFor);
     const [old, norm] = [before, now].map(({norms}) => norms.get(material.id)?.qty);
     // What he has used is as he says, whatever was misheard of the work; what is near the norm may be worked out.
-    if (old && norm && !isAboutSame(qtyOf(line), old)) return [];
+    if (old && norm && (line.isSaid || !isAboutSame(qtyOf(line), old))) return [];
     const text = staleQtyText(material, {qty: qtyOf(line), normOf: material.id}, before, now);
     return text ? {material_id: material.id, text} : [];
   });
