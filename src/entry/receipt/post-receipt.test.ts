@@ -265,6 +265,30 @@ describe('a job', () => {
     expect(openJobReceipt(getJob(db, id))?.draft).toBeNull();
   });
 
+  test('goes to the card that he has chosen for a printed name before, whatever he calls it', () => {
+    const books = openBooks();
+    const {db, deps} = books;
+    const [fitting, valve] = [books.material({name: 'Фитинг', unit: 'шт'}), books.material()];
+    const items = ['Угол PPR 20', 'Кран VALTEC 1/2', 'КЛИПСА Д20'].map((name, at) =>
+      receiptItem({name, material_match: at === 1 ? valve : null}),
+    );
+    const targets = () => {
+      const id = recognised(books, captured(books, {photos: ['1']}), {items});
+      const opened = openJobReceipt(getJob(db, id))!;
+      const {fields} = openForm(readReceipt(db, opened), '2026-03-10')!;
+      const lines = fields.lines.map((line, at) => ({
+        ...line,
+        ...[{target: fitting}, {}, {name: 'Клипса'}][at],
+      }));
+      postJobReceipt(db, id, receiptInput(entry(lines), 'document'), deps);
+      return fields.lines.map(({target}) => target);
+    };
+    expect(targets()).toEqual(['new', valve, 'new']);
+    items[1]!.material_match = null;
+    const clip = listMaterials(db).find(({name}) => name === 'Клипса')!;
+    expect(targets()).toEqual([fitting, valve, clip.id]);
+  });
+
   test('finds for a corrected line the card that has come back from the trash', () => {
     const books = openBooks();
     const {db, deps} = books;

@@ -99,13 +99,14 @@ export function expenseOf(
 }
 
 function purchaseLine(line: ReceiptLine): PurchaseLine {
-  const {name, unit, target, consumable} = line;
+  const {name, printed: written_name = name, unit, target, consumable} = line;
   const figures = readLine(line)!;
-  const written_unit = unitOf(line);
   forRow(name, () => lineAmountToStore(figures.qty, figures.price));
-  return target === 'new'
-    ? {new_material: {name, unit, is_consumable: consumable}, ...figures, written_unit}
-    : {material_id: target, ...figures, written_unit, written_name: name};
+  const card =
+    target === 'new'
+      ? {new_material: {name, unit, is_consumable: consumable}}
+      : {material_id: target};
+  return {...card, ...figures, written_unit: unitOf(line), written_name};
 }
 
 /** A paper may name nothing but a drill, which makes no purchase. */

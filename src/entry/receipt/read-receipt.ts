@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {formatDate, isMeasure} from '#/domain';
 import {openingPlace} from '#/entry/purchase/opening-place';
+import {cardsByPrint} from '#/ledger/buying/printed-names';
 import {liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {ListedMaterial} from '#/ledger/stock/materials';
@@ -32,8 +33,15 @@ export function readReceipt(
   db: Database,
   {result, day, from, objectId, draft, isReturn}: OpenedReceipt,
 ): ReadForm<ReadReceipt> {
-  const matched = new Set(result.items.map(line => idNow(db, line.material_match ?? '')));
   return (_, filled) => {
+    // A told «кабель» may be another one today.
+    const cardOf = from === 'voice' ? () => null : cardsByPrint(db);
+    // A material that was merged since is bought under the card that has its stock.
+    const items = renamed(result.items, id => idNow(db, id)).map(line => ({
+      ...line,
+      material_match: cardOf(line.name) ?? line.material_match,
+    }));
+    const matched = new Set(items.map(line => line.material_match));
     const materials = nameableMaterials(db).map(card =>
       matched.has(card.id) && isMeasure(card.unit)
         ? {...card, pack: boughtPack(db, card.id)}
@@ -54,8 +62,6 @@ export function readReceipt(
       const before = materials.filter(({updated_at}) => updated_at <= draft.savedAt);
       return {start: {...onCardsNow(draft.fields, before), place}, materials, placeNote};
     }
-    // A material that was merged since is bought under the card that has its stock.
-    const items = renamed(result.items, id => idNow(db, id));
     const lines = receiptLines(items, materials, from === 'package', result.total);
     const start = {
       supplier: result.supplier ?? '',

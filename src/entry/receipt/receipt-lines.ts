@@ -31,6 +31,8 @@ import {inProportion} from './paid-sum';
 export interface ReceiptLine {
   key: number;
   name: string;
+  /** The name on the paper, which he may change for a new material. */
+  printed?: string;
   /** One of `UNIT_CHOICES`. */
   unit: string;
   /** The unit that was printed or said, when it is another. */
@@ -122,6 +124,7 @@ export function receiptLines(
     const line = {
       key,
       name,
+      printed: name,
       ...units,
       ...(item.unit.trim() === '' && {countedIn: ''}),
       qty: qtyToInput(booked),
