@@ -98,3 +98,21 @@ test.each([
   );
   expect(isUnknown).toBe(site === 'на дачу');
 });
+
+test('what was bought for two objects in one breath is a purchase for each', () => {
+  const {db, deps, object} = openBooks();
+  const [flat, dacha] = ['Лесная 12, кв. 5', 'Дача'].map(name => object(name));
+  const id = enqueueJob(
+    db,
+    {payload_uri: 'a.m4a', context: {kind: 'voice_receipt', object_id: null, ctx: {}}},
+    deps,
+  );
+  takeJob(db, id, 0);
+  const items = [{...SACKS, site: 'Лесная 12, кв. 5'}, {...CANS, site: 'Дача'}, SACKS]; // prettier-ignore
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, total: 10, items})});
+  sortTelling(db, id, deps);
+  const parts = [id, boughtBesides(db, id)!.id].map(part => openJobReceipt(getJob(db, part))!);
+  expect(parts.map(({result}) => [result.items.length, result.total])).toEqual([[1, null], [1, null]]); // prettier-ignore
+  const places = parts.map(part => openForm(readReceipt(db, part), part.day)!.fields.place);
+  expect(places).toEqual([flat, dacha]);
+});

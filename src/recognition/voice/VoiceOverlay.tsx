@@ -8,10 +8,9 @@ import {dropUnreadJob, enqueueJob} from '#/ledger/jobs/jobs';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {deleteFile} from '#/platform/kept-files';
 import {useOnline} from '#/platform/network';
-import {buildReceiptContext, buildVoiceContext} from '#/recognition/contexts';
+import {buildToldReceiptContext, buildVoiceContext} from '#/recognition/contexts';
 import {askAfterSheet, useSheetQuestion} from '#/recognition/jobs/sheet-question';
 import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
-import {voiceToday} from '#/recognition/voice-buys';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -95,7 +94,7 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
         : {
             kind: 'voice_receipt',
             object_id: place,
-            ctx: {...buildReceiptContext(db), ...voiceToday(new Date())},
+            ctx: buildToldReceiptContext(db),
           };
     const jobId = enqueueJob(db, {payload_uri: uri, context}, seedDeps);
     keep();

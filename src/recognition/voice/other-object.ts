@@ -124,11 +124,20 @@ function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
 
 const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ');
 
+/** «На Мичурина у Сергея» isn't the flat in Лесная улица that Сергей has. */
+function isElsewhere(said: string, sites: readonly Site[]): boolean {
+  const isKnown = (place: string) =>
+    sites.some(site => matchScore(place, `${namesOf(site)} ${site.address}`) > 0);
+  const places = said.matchAll(/(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu);
+  return [...places].some(([, place = '']) => !isKnown(place));
+}
+
 /**
  * Those that have most of the words; of several, those in work. «На даче» is the one that is called so, whoever has an
  * address in Дачная улица.
  */
 function likeliest<Place extends Site>(said: string, sites: readonly Place[]): Place[] {
+  if (isElsewhere(said, sites)) return [];
   const isName = (word: string) => sites.some(site => matchScore(word, namesOf(site)) > 0);
   const unnamed = words(said).filter(word => !isName(word));
   const scored = sites.map(site => {
@@ -144,8 +153,12 @@ function likeliest<Place extends Site>(said: string, sites: readonly Place[]): P
 type Said = string | null | undefined;
 
 /** «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. */
-const sitesNamed = <Place extends Site>(said: Said, sites: readonly Place[]): Place[][] =>
-  (said ?? '').split(/,|\sи\s/).map(part => likeliest(part, sites));
+function sitesNamed<Place extends Site>(said: Said, sites: readonly Place[]): Place[][] {
+  // The answer has the name of a known one, whatever he called it.
+  const known = sites.filter(({name}) => name !== '' && name === said);
+  if (known.length > 0) return [known];
+  return (said ?? '').split(/,|\sи\s/).map(part => likeliest(part, sites));
+}
 
 /** Those that he has clearly named, by their names, customers or addresses. */
 export const sitesCalled = <Place extends Site>(said: Said, sites: readonly Place[]): Place[] => [

@@ -1,12 +1,12 @@
 import {z} from 'zod';
 import {inKopecks, orUnread, Read, wholeLines} from '#/content/answer-formats';
-import {KnownMaterial, ToldDay} from '#/content/value-formats';
+import {KnownMaterial, ToldAround} from '#/content/value-formats';
 
 export const ReceiptContextSchema = z.object({
   materials: z.array(KnownMaterial),
   /** A receipt or delivery note, unless it is a product's packaging. */
   mode: z.enum(['document', 'package']).optional(),
-  ...ToldDay,
+  ...ToldAround,
 });
 export type ReceiptContext = z.infer<typeof ReceiptContextSchema>;
 
@@ -24,6 +24,8 @@ export const ReceiptItemSchema = z.object({
   was_qty: Read.qtyOrNone.optional(),
   /** Of a line that wasn't bought on the day of the whole. */
   doc_date: Read.day.optional(),
+  /** Of a line that was bought for another object than the others. */
+  site: Read.textIfAny.optional(),
 });
 export type ReceiptItem = z.infer<typeof ReceiptItemSchema>;
 
