@@ -75,6 +75,23 @@ export function similar(a: string, b: string): boolean {
 /** «У Павла» is «Павел», and «котла» is «котёл». */
 const withoutFleeting = (word: string): string => word.replace(/[ео](?=[клнц]$)/, '');
 
+/** What declension changes: «Ивановича» is no «Ивановна», and «у Алексея» no «Александр». */
+const CASE_ENDING = /^[аеёиоуыэюяйьмхг]{0,3}$/;
+
+/** Whether two words are one name of a person or a place in different cases. */
+function isOneName(a: string, b: string): boolean {
+  let same = 0;
+  while (same < a.length && a[same] === b[same]) same += 1;
+  const isDeclined = same > 1 && [a, b].every(word => CASE_ENDING.test(word.slice(same)));
+  return isDeclined || withoutFleeting(stem(a)) === withoutFleeting(stem(b));
+}
+
+/** How many of the words name a person or a place that bears `name`. */
+export function nameScore(said: string, name: string): number {
+  const named = words(name);
+  return words(said).filter(word => named.some(other => isOneName(word, other))).length;
+}
+
 const ADJECTIVE = /(?:[ыио]й|[ая]я|[ую]ю|[ое]е|[ыи]е|[ыи]х|[ое]го)$/;
 
 /** Whether the very thing stands in a name, and not one like it: «плитка» is in no «Клей плиточный». */

@@ -149,7 +149,9 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         <Muted>{`«${result.transcript}»`}</Muted>
         {besides.length > 0 && <Body>{`Дальше: ${besides.map(partInWords).join('; ')}`}</Body>}
         <Warning text={siteDoubt?.text} />
-        {siteDoubt?.button && <Button {...siteDoubt.button} kind="secondary" />}
+        {siteDoubt?.buttons.map(button => (
+          <Button key={button.title} {...button} kind="secondary" />
+        ))}
         {result.warnings.map((warning, index) => (
           <Warning key={index} text={warning} />
         ))}

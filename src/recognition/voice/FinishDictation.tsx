@@ -133,20 +133,22 @@ export function FinishDictation({
         else discard();
       },
     });
-  const wayTo = ({title: text, onPress}: ToldCard['button']) => ({ways: [{text, onPress}]});
+  const waysTo = (buttons: readonly ToldCard['button'][]) => {
+    return {ways: buttons.map(({title: text, onPress}) => ({text, onPress}))};
+  };
   const askToPost = () =>
     askDespite(
       'На том ли объекте?',
       siteDoubt && hasUnbooked(draft) ? [siteDoubt.text] : [],
       {text: 'Оставить здесь', onPress: askAboutMoney},
       // A correction may be all that he told of the other one.
-      siteDoubt?.button && !draft.items.some(line => line.corrects) ? wayTo(siteDoubt.button) : {},
+      siteDoubt && !draft.items.some(line => line.corrects) ? waysTo(siteDoubt.buttons) : {},
     );
   const askAboutMoney = () => {
     const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);
     const texts = left.map(({text}) => text);
     const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
-    askDespite('Внесите и это', texts, proceed, left[0] && wayTo(left[0].button));
+    askDespite('Внесите и это', texts, proceed, waysTo(left.slice(0, 1).map(({button}) => button)));
   };
   const askAboutPrices = () => {
     if (!hasWork(draft)) return post(draft);

@@ -140,7 +140,8 @@ const site = (
 const SITES = ['Мира 5', 'Садовая 12', 'Гараж'].map(name => {
   return site(name, name === 'Гараж' ? 'Марина' : null);
 });
-SITES.push(site('Дача', 'Семён'), site('Баня', 'Павел Крылов'));
+SITES.push(site('Дача', 'Семён'), site('Баня', 'Павел Крылов'), site('Дом, где Катя', 'Катя'));
+SITES.push(site('Терраса', 'Тамара Ивановна'), site('Подвал', 'Александр'));
 
 test.each([
   ['на Мира, на Садовой', true],
@@ -159,6 +160,11 @@ test.each([
   ['на Гагарина семь', 'Мира 5', null],
   [null, 'Мира 5', null],
   ['у Павла', 'Мира 5', 'Баня'],
+  // The answer has the name of an object that was meant, else what he said.
+  ['Дом, где Катя', 'Мира 5', 'Дом, где Катя'],
+  ['у Виктора Ивановича', 'Мира 5', null],
+  ['у Алексея', 'Мира 5', null],
+  ['на Гагарина у Павла', 'Мира 5', null],
 ])('«%s» on «%s» means another object: %s', (said, chosen, meant) => {
   const site = SITES.find(({name}) => name === chosen)!;
   expect(siteMeant(said, site, SITES)?.name ?? null).toBe(meant);

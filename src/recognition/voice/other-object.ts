@@ -17,7 +17,7 @@ import {
   objectWorksByIds,
   setObjectWorkPrice,
 } from '#/ledger/prices/object-price-list';
-import {matchScore, words} from '#/recognition/matching';
+import {nameScore} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft, VoiceWorkLine} from './draft';
@@ -124,26 +124,19 @@ function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
 
 const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ');
 
+const wordsOf = (site: Site) => [namesOf(site), site.address].join(' ');
+
 /** «На Мичурина у Сергея» isn't the flat in Лесная улица that Сергей has. */
 function isElsewhere(said: string, sites: readonly Site[]): boolean {
-  const isKnown = (place: string) =>
-    sites.some(site => matchScore(place, `${namesOf(site)} ${site.address}`) > 0);
+  const isKnown = (place: string) => sites.some(site => nameScore(place, wordsOf(site)) > 0);
   const places = said.matchAll(/(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu);
   return [...places].some(([, place = '']) => !isKnown(place));
 }
 
-/**
- * Those that have most of the words; of several, those in work. «На даче» is the one that is called so, whoever has an
- * address in Дачная улица.
- */
+/** Those that have most of the words; of several, those in work. */
 function likeliest<Place extends Site>(said: string, sites: readonly Place[]): Place[] {
   if (isElsewhere(said, sites)) return [];
-  const isName = (word: string) => sites.some(site => matchScore(word, namesOf(site)) > 0);
-  const unnamed = words(said).filter(word => !isName(word));
-  const scored = sites.map(site => {
-    const ofAddress = matchScore(unnamed.join(' '), site.address ?? '');
-    return {site, score: matchScore(said, namesOf(site)) + ofAddress};
-  });
+  const scored = sites.map(site => ({site, score: nameScore(said, wordsOf(site))}));
   const most = Math.max(1, ...scored.map(({score}) => score));
   const best = scored.flatMap(({site, score}) => (score === most ? site : []));
   const inWork = best.filter(({status}) => status === 'active');
@@ -237,14 +230,14 @@ export function siteOfMoney(
     const isWords = sitesLike(words, sites).length > 0 && sitesCalled(words, sites).length < 2;
     const site = siteOf(isWords ? words : (payer ?? words), here, sites);
     const isKnown = (site: Site) =>
-      matchScore(payer ?? '', namesOf(site)) + matchScore(words, site.customer_name ?? '') > 0;
+      nameScore(payer ?? '', namesOf(site)) + nameScore(words, site.customer_name ?? '') > 0;
     const isNobodyKnown = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
     // An advance can come before its object is entered.
     const isAnothers = sites.some(({id, customer_name}) => id === site?.id && customer_name);
     const hasPaid = () =>
       listCashOps(db, {objectId: site?.id}).some(
         ({category, note}) =>
-          category === 'customer_payment' && matchScore(payer ?? '', note ?? '') > 0,
+          category === 'customer_payment' && nameScore(payer ?? '', note ?? '') > 0,
       );
     return isNobodyKnown && isAnothers && !hasPaid() ? null : site;
   }

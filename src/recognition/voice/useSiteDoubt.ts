@@ -1,4 +1,5 @@
 import {seedDeps} from '#/db/app-db';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {closedPricesNote} from '#/ledger/prices/object-price-list';
 import {attempt} from '#/ui/errors/show-error';
@@ -7,13 +8,15 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewObject} from '#/widgets/forms/created-object';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, siteMeant, siteOf, sitesCalled} from './other-object';
+import {allSites, siteMeant, siteOf, sitesCalled, sitesLike} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
-  /** Takes the day to the object that he named. */
-  button?: ToldCard['button'];
+  /** Each takes the day to an object that he may have named. */
+  buttons: ToldCard['button'][];
 }
+
+const MOST_OFFERED = 3;
 
 /** Where he named another object than the chosen one, or several. */
 export function useSiteDoubt(
@@ -31,28 +34,28 @@ export function useSiteDoubt(
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(() => finished && closedPricesNote(db, finished), [db, finished]);
   const said = `Вы сказали «${site}», а выбран «${object.name}».`;
-  if (!meant) {
-    const isUnknown = unknownSite && !isCorrection;
-    if (isUnknown) {
-      return {text: said, button: {title: 'Новый объект', icon: 'plus', onPress: makeObject}};
-    }
-    if (!siteOf(named, object, sites)) return {text: said};
-    const isWhole = !draft.keepsRest && draft.items.length === items.length;
-    if (!isWhole || sitesCalled(site, sites).length < 2) return null;
-    const advice =
-      'Снимите работы и материал другого объекта и включите «Снятые работы»: они останутся черновиком.';
-    return {text: `Вы сказали «${site}». ${advice}`};
-  }
-  const {id, name} = meant;
-  return {
-    text: [said, oldPrices].filter(Boolean).join(' '),
-    button: {
-      title: finished ? `Вернуть «${name}» в работу и перенести` : `Перенести на «${name}»`,
+  const wayTo = ({id, name, status}: BuildingObject): ToldCard['button'] => {
+    const isFinished = status !== 'active';
+    return {
+      title: isFinished ? `Вернуть «${name}» в работу и перенести` : `Перенести на «${name}»`,
       icon: 'arrow-left-right',
       onPress: () => {
         const reopen = () => setObjectStatus(db, id, 'active', seedDeps);
-        if (!finished || attempt(reopen)) move(id);
+        if (!isFinished || attempt(reopen)) move(id);
       },
-    },
+    };
   };
+  if (meant) return {text: [said, oldPrices].filter(Boolean).join(' '), buttons: [wayTo(meant)]};
+  const isUnknown = unknownSite && !isCorrection;
+  if (isUnknown || !siteOf(named, object, sites)) {
+    // A customer may have several.
+    const buttons = sitesLike(named, sites).slice(0, MOST_OFFERED).map(wayTo);
+    const newObject = {title: 'Новый объект', icon: 'plus', onPress: makeObject} as const;
+    return {text: said, buttons: isUnknown ? [...buttons, newObject] : buttons};
+  }
+  const isWhole = !draft.keepsRest && draft.items.length === items.length;
+  if (!isWhole || sitesCalled(site, sites).length < 2) return null;
+  const advice =
+    'Снимите работы и материал другого объекта и включите «Снятые работы»: они останутся черновиком.';
+  return {text: `Вы сказали «${site}». ${advice}`, buttons: []};
 }
