@@ -85,14 +85,19 @@ const isSameThing = (a: NameParts, b: NameParts) =>
 const isOtherSize = ({sizes: a}: NameParts, {sizes: b}: NameParts) =>
   a.some(size => !b.includes(size)) && b.some(size => !a.includes(size));
 
-/** Whether each says something of its own: one paint is no other, and «Краска» can be either. */
-function isOtherMake(a: NameParts, b: NameParts): boolean {
-  const hasOwn = (part: 'marks' | 'kinds' | 'colours', one: NameParts, other: NameParts) =>
-    one[part].some(word => word !== one.thing && !isIn(word, other[part]));
-  return (['marks', 'kinds', 'colours'] as const).some(
-    part => hasOwn(part, a, b) && hasOwn(part, b, a),
+/** In which parts a name says something that the other doesn't. */
+const ownParts = (one: NameParts, other: NameParts) =>
+  (['marks', 'kinds', 'colours'] as const).filter(part =>
+    one[part].some(word => word !== one.thing && !isIn(word, other[part])),
   );
-}
+
+/** Whether each says something of its own: one paint is no other, and «Краска» can be either. */
+const isOtherMake = (a: NameParts, b: NameParts): boolean =>
+  ownParts(a, b).some(part => ownParts(b, a).includes(part));
+
+/** A water pipe «ППР 20» is no size of the «канализационная 110». */
+const isOtherSystem = (a: NameParts, b: NameParts): boolean =>
+  isOtherSize(a, b) && ownParts(a, b).length > 0 && ownParts(b, a).length > 0;
 
 /** The most alike first, and those of another size last. */
 function matching<T extends CalledAlso>(
@@ -137,7 +142,11 @@ export const similarMaterials = <T extends CalledAlso>(
 
 /** The same in any size: another cable, but no network cable. */
 export const inAnySize = <T extends CalledAlso>(name: string, materials: readonly T[]): T[] =>
-  matching(name, materials, (a, b) => isSameThing(a, b) && !isOtherMake(a, b));
+  matching(
+    name,
+    materials,
+    (a, b) => isSameThing(a, b) && !isOtherMake(a, b) && !isOtherSystem(a, b),
+  );
 
 /** Those that can be used for it: the same thing, be it of another make or size. */
 export const alikeMaterials = <T extends CalledAlso>(name: string, materials: readonly T[]): T[] =>

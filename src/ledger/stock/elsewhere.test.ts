@@ -103,12 +103,15 @@ test.each<[name: string, lying: string, said: RegExp, isCustomers?: boolean]>([
     /лежит «Кабель 3×2,5», 24\sм: если взяли его, спишите его вместо этого/,
   ],
   ['Кабель ВВГнг-LS 3×1,5', 'Плинтус', /не было прихода/],
+  ['Кабель ВВГнг-LS 3×1,5', 'Кабель UTP cat.5e 4×2×0,52', /не было прихода/],
+  ['Труба ППР 20 мм', 'Труба канализационная 110 мм', /не было прихода/],
   ['Ламинат Кроностар', 'Ламинат Эггер', /лежит «Ламинат Эггер».* спишите его вместо/, true],
 ])('before a purchase of «%s» is asked for, «%s» on the object is named', (...words) => {
   const [name, lying, said, is_customer_supplied] = words;
   const {db, material, object, buy} = openBooks();
-  const [site, material_id] = [object(), material({name})];
-  buy(material({name: lying}), 24, 180_00, site, {is_customer_supplied});
+  const unit = name.startsWith('Ламинат') ? 'м²' : 'м';
+  const [site, material_id] = [object(), material({name, unit})];
+  buy(material({name: lying, unit}), 24, 180_00, site, {is_customer_supplied});
   const cards = new Map(listMaterials(db).map(card => [card.id, card]));
   const [issue] = issuesOnObject(db, site, cards, [{material_id, qty: 10}]);
   expect(issue?.text).toMatch(said);
@@ -143,9 +146,10 @@ test('what lies on the object, be it of another size, comes before what lies on 
 test('what may be meant in the warehouse comes before another customer’s, but a scrap is no reason to join cards', () => {
   const {db, material, object, buy} = openBooks();
   const [here, there] = [object(), object('Дача')];
-  const said = (material_id: string, qty: number) => {
+  const said = (material_id: string, qty: number, ...others: string[]) => {
     const cards = new Map(listMaterials(db).map(card => [card.id, card]));
-    return issuesOnObject(db, here, cards, [{material_id, qty}])[0]?.text.replaceAll('\u00a0', ' ');
+    const lines = [material_id, ...others].map(id => ({material_id: id, qty}));
+    return issuesOnObject(db, here, cards, lines)[0]?.text.replaceAll('\u00a0', ' ');
   };
   const paint = material({name: 'Краска интерьерная', unit: 'л'});
   buy(paint, 10, 577_00, there);
@@ -156,6 +160,14 @@ test('what may be meant in the warehouse comes before another customer’s, but 
   buy(material({name: 'Подложка Tuplex 3мм', unit: 'м²'}), 0.325, 164_00, here);
   expect(said(underlay, 16)).not.toContain('один материал');
   expect(said(underlay, 0.5)).toContain('один материал');
+
+  const [pipe, thick] = ['20', '25'].map(size => material({name: `Труба ППР ${size} мм`}));
+  buy(thick!, 1, 90_00, here);
+  buy(material({name: 'Труба PPR 20 армир.'}), 50, 103_00);
+  expect(said(pipe!, 16)).toContain('На складе лежит «Труба PPR 20 армир.», 50 м');
+  // What he writes off himself wasn't taken in place of another.
+  expect(said(pipe!, 1)).toContain('На объекте лежит «Труба ППР 25 мм»');
+  expect(said(pipe!, 1, thick!)).not.toContain('Труба ППР 25 мм');
 });
 
 test('the customer’s tile that runs short isn’t joined with what was bought for another object', () => {
@@ -196,8 +208,8 @@ test('the customer’s material that was ticked off is asked for until it is ent
 
 test('what a crew holds on the object isn’t what the owner has used in place of another material', () => {
   const {db, deps, material, object, buy} = openBooks();
-  const [site, laminate] = [object(), material({name: 'Ламинат Кроностар'})];
-  const handed = material({name: 'Ламинат Эггер'});
+  const [site, laminate] = [object(), material({name: 'Ламинат Кроностар', unit: 'м²'})];
+  const handed = material({name: 'Ламинат Эггер', unit: 'м²'});
   buy(handed, 10, 840_00, site);
   const said = () => {
     const cards = new Map(listMaterials(db).map(card => [card.id, card]));

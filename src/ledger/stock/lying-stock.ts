@@ -60,7 +60,7 @@ type Card = Pick<Material, 'id' | 'name' | 'unit'>;
 interface Meant {
   /** Else all that lies there. */
   whose?: 'own' | 'customer';
-  /** Else what can be used for it, of any make or size. */
+  /** Else what can be used for it: any laminate, but no network cable for a power cable. */
   alike?: typeof alikeMaterials;
   /** When it was first brought there, at the earliest. */
   since?: string;
@@ -73,7 +73,12 @@ export function lyingFor(
   db: Database,
   place: PlaceId,
   {id, name, unit}: Card,
-  {whose, alike = alikeMaterials, since = '', isUnused = false}: Meant = {},
+  {
+    whose,
+    alike = countsAs('м', unit) ? inAnySize : alikeMaterials,
+    since = '',
+    isUnused = false,
+  }: Meant = {},
 ) {
   const {material_id, object_id, created_at, own_qty, customer_qty} = materialStock;
   const isSpent = and(eq(writeoffs.object_id, place ?? ''), isNull(writeoffs.deleted_at));
@@ -114,7 +119,7 @@ export function lyingInstead(
   objectId: string,
   material: Card,
   isOwn = false,
-  alike = isOwn ? similarMaterials : alikeMaterials,
+  alike = isOwn ? similarMaterials : undefined,
 ): string | null {
   const whose = isOwn ? 'own' : 'customer';
   const [meant] = lyingFor(db, objectId, material, {whose, alike, isUnused: true});
@@ -123,28 +128,35 @@ export function lyingInstead(
     : null;
 }
 
-/** What may have been used for material of which there is none: it lies on the object, or else in the warehouse. */
-export function lyingInPlaceOf(db: Database, objectId: string, material: Card) {
+/**
+ * What may have been used for material of which there is none, or not enough: it lies on the object, or else in the
+ * warehouse. A scrap is no pipe that was laid.
+ */
+export function lyingInPlaceOf(
+  db: Database,
+  objectId: string,
+  {lacking = 0, ...material}: Card & {lacking?: Quantity},
+) {
   const isCrews = isBrigadeObject(db, objectId);
-  const near = lyingFor(db, objectId, material, isCrews ? {whose: 'own'} : {});
+  const lyingAt = (place: PlaceId, meant?: Meant) =>
+    lyingFor(db, place, material, meant).filter(({qty}) => qty * 2 >= lacking);
+  const near = lyingAt(objectId, isCrews ? {whose: 'own'} : {});
   const {where, lying} =
     near.length > 0 || isCrews
       ? {where: 'На объекте', lying: near}
-      : {where: 'На складе', lying: lyingFor(db, null, material)};
+      : {where: 'На складе', lying: lyingAt(null)};
   return lying.map(card => ({...card, where}));
 }
 
-/** What lies there comes before what `elsewhere` has `found`, which leads him away. */
+/** What lies there comes before what `elsewhere` has `found`, which leads him away. He knows what he writes off himself. */
 export function adviceOnLying(
   db: Database,
   objectId: string,
   material: Card & {lacking: Quantity},
   found: string | null,
+  known: readonly string[],
 ): string | null {
-  // A scrap in the warehouse is no pipe that was laid.
-  const [meant] = lyingInPlaceOf(db, objectId, material).filter(
-    ({where, qty}) => where === 'На объекте' || qty * 2 >= material.lacking,
-  );
+  const [meant] = lyingInPlaceOf(db, objectId, material).filter(({id}) => !known.includes(id));
   if (!meant) return found;
   return `${meant.where} лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его вместо этого${orElse(found)}`;
 }

@@ -30,6 +30,7 @@ export function issuesOnObject(
   lines: readonly WriteoffLine[],
 ): WriteoffIssue[] {
   const brigade = isBrigadeObject(db, objectId);
+  const used = lines.map(line => line.material_id);
   const unpriced = lines.filter(line => !materials.get(line.material_id)?.avg_price);
   const bought = boughtAmong(
     db,
@@ -69,6 +70,6 @@ export function issuesOnObject(
       );
     if (there + customer > 0 && !isAnother()) return found;
     const asThis = brigade ? null : lyingAs(db, objectId, lacking);
-    return asThis ?? adviceOnLying(db, objectId, lacking, found);
+    return asThis ?? adviceOnLying(db, objectId, lacking, found, used);
   });
 }
