@@ -25,7 +25,7 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
   const bought = days.flatMap(([doc_date, lines]) => {
     const places = groupBy(lines, line => JSON.stringify(placeOf(line.site ?? told.site)));
     return [...places.values()].map(items => {
-      return {doc_date, items, ...placeOf(items[0]!.site ?? told.site)};
+      return {doc_date, items, ...placeOf(items[0].site ?? told.site)};
     });
   });
   const isSorted = bought.every(({object_id, unknown}) => object_id === here && !unknown);
