@@ -65,9 +65,10 @@ describe('the default price list', () => {
   });
 
   it('gets a new work of an object, unless it is only for that object', () => {
-    const {db, add, object, prices} = openPriceList();
+    const {db, deps, site, add, object, prices} = openPriceList();
     add({name: 'Монтаж'});
-    add({name: 'Особая', alsoDefault: false});
+    setObjectWorkPrice(db, add({name: 'Особая', alsoDefault: false}), 50, deps);
+    expect(listObjectPrice(db, site).map(line => line.default_price)).toEqual([500, 50]);
     expect(prices().map(([name]) => name)).toEqual(['Монтаж', 'Особая']);
     expect(listWorkTypes(db).map(({name}) => name)).toEqual(['Монтаж']);
     expect(missingObjectWorks(db, object()).map(({name}) => name)).toEqual(['Монтаж']);

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, desc, eq, isNotNull, isNull, ne, notInArray} from 'drizzle-orm';
+import {and, asc, desc, eq, isNotNull, isNull, ne, notInArray, sql} from 'drizzle-orm';
 import {addRow} from '#/db/add-row';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
@@ -69,7 +69,8 @@ const lineColumns = {
   name: workTypes.name,
   unit: workTypes.unit,
   price: objectWorks.price,
-  default_price: workTypes.default_price,
+  // One that the default price list hasn't got has no other price than here.
+  default_price: sql<Money>`iif(${workTypes.deleted_at} IS NULL, ${workTypes.default_price}, ${objectWorks.price})`,
 };
 
 export function listObjectPrice(db: Database, objectId: string): PriceLine[] {
