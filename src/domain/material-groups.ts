@@ -21,7 +21,10 @@ export const isDelivery = (name: string): boolean =>
 export const isFuel = (name: string): boolean =>
   /(?<!\p{L})(?:аи[- ]?\d{2,3}|дизтопливо|дизельное топливо)(?!\p{L})|^бензин$/iu.test(name.trim());
 
-const TOOLS = ['перфоратор', 'плиткорез', 'штроборез', 'шуруповерт', 'дрель', 'болгарка', 'лобзик'];
+const TOOLS = [
+  ...['перфоратор', 'плиткорез', 'штроборез', 'шуруповерт', 'дрель', 'болгарка', 'лобзик'],
+  ...['ножницы', 'труборез', 'паяльник', 'клещи'],
+];
 const TOOL = new RegExp(`(?<!на )(?:${TOOLS.join('|')})(?!\\p{L})`, 'iu');
 
 /** «Дрель», but no «Патрон для дрели»: it serves every object, and no customer pays for it. */

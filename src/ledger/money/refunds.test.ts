@@ -39,6 +39,8 @@ test.each<[string, Partial<CashInput>, boolean]>([
   ['before he had paid', {op_date: '2026-03-09'}, false],
   ['of no object', {object_id: null}, false],
   ['his change', {amount: 800_00, note: 'Сдачу восемьсот ей отдала'}, true],
+  ['a part, by its note', {amount: 5_000_00, note: 'вернула заказчику часть задатка'}, true],
+  ['an advance that a shop gave back', {amount: 800_00, note: 'Вернули аванс за плитку'}, false],
   ['change before he had paid', {op_date: '2026-03-09', note: 'отдал сдачу'}, false],
   ['change of more than he had paid', {amount: 21_000_00, note: 'отдал сдачу'}, false],
   ['what the handing over has cost', {amount: 800_00, note: 'Уборка на сдачу объекта'}, false],

@@ -59,12 +59,15 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
 }
 
 /** No change is what a shop gives back, nor the day of handing over: «отдал за уборку на сдачу объекта». */
-const CHANGE_GIVEN = /(?<!на )сдачу.*(отда|верну(?!ли))|(отда|верну(?!ли)).*(?<!на )сдачу/i;
+const GIVEN_BACK = [
+  /(?<!на )сдачу.*(отда|верну(?!ли))|(отда|верну(?!ли)).*(?<!на )сдачу/i,
+  /(возвра|верну(?!ли)).*(заказчи|аванс|задат|предоплат|переплат)/i,
+];
 
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had
- * paid ahead, or that in round figures, or what the note calls the change of a payment. As an expense it leaves his
- * advance standing, and the next bill would count as paid.
+ * paid ahead, or that in round figures, or what the note calls so. As an expense it leaves his advance standing, and
+ * the next bill would count as paid.
  */
 export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[]): Op[] {
   const expenses = ops.flatMap(op => {
@@ -79,9 +82,9 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
     // A new expense stands as fuel until he chooses: then only the very sum tells.
     if (op.category === 'fuel')
       return isWorthReminding(advance) && op.amount === advance ? [op] : [];
-    const isChange = CHANGE_GIVEN.test(op.note ?? '') && op.amount < largest;
+    const isGivenBack = GIVEN_BACK.some(words => words.test(op.note ?? '')) && op.amount < largest;
     const rest = Math.abs(advance - op.amount);
-    return isChange || (isWorthReminding(advance) && isSmallRest(rest, advance)) ? [op] : [];
+    return isGivenBack || (isWorthReminding(advance) && isSmallRest(rest, advance)) ? [op] : [];
   });
 }
 
