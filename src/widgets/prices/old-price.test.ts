@@ -309,6 +309,19 @@ it('speaks of no bill that went out at the very price that is put back', () => {
   expect(changedReports(db, house)).toEqual([]);
 });
 
+it('asks nothing of a raise after the customer has paid at the old price', () => {
+  const {db, deps, house, correct} = openMistyped({alsoDefault: false});
+  const period = {from: '2026-03-01', to: '2026-03-11'};
+  const id = createReport(db, house, days => startLines(db, house, days), deps);
+  sendReport(db, id, {period, lines: startLines(db, house, period), format: 'pdf'}, deps);
+  expect(correct(9000_00)?.message).toContain('отправленный отчёт');
+  answer('Оставить: новая цена на будущее');
+  correct(MISTYPED);
+  const payment = {kind: 'in', category: 'customer_payment', amount: 48_000_00} as const;
+  createCashOp(db, {...payment, op_date: '2026-03-12', object_id: house}, deps);
+  expect(correct(9000_00)).toBeNull();
+});
+
 it('speaks of no bill on which another price was typed, and asks for no new version of it', () => {
   const {db, deps, house, correct} = openMistyped({alsoDefault: false});
   const days = {from: '2026-03-01', to: '2026-03-11'};

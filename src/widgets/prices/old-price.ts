@@ -82,7 +82,10 @@ export function askAboutOldPrice(
   const {deps, attempt, openReports, done} = write;
   const {object_work_id: id, work_type_id, name, unit, old_price, object_name} = line;
   const recorded = workAtOldPrice(db, [id], line);
-  const billed = billedAtOldPrice(db, [id], line);
+  const inBills = billedAtOldPrice(db, [id], line);
+  // What the customer has agreed to costs what it did then, unless that was a slip.
+  const isSettled = inBills?.reports.every(one => hasAgreedTo(db, one.objectId, one.id));
+  const billed = isSettled && !wasMistyped(line) ? null : inBills;
   // Many customers have prices of their own: those alone are no reason to ask about the default one.
   const isDefault =
     (isWrongDefault || recorded !== null || isWorkOfLine(db, id)) &&
