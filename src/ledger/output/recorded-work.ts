@@ -17,7 +17,6 @@ import {
   isAboutSame,
   localDay,
   qtyWithUnit,
-  roomKey,
   roundQty,
   sumKopecks,
   summedQty,
@@ -30,7 +29,7 @@ import {availableForObject, placeQty} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
 import {workTypes} from './norm-material';
-import {isOtherRoom, roomsOn} from './same-room';
+import {isOtherRoom} from './same-room';
 import type {Output, OutputDetails, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
 
@@ -41,8 +40,6 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   said_at?: string;
   /** Entered together with the work of other rooms. */
   is_part?: boolean;
-  /** All that the telling names. */
-  rooms?: readonly string[];
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
   /** Works and materials of which it has all that was ever done or used there. */
@@ -165,18 +162,6 @@ const isRetold = ({work_date}: Entry, said_at?: string, told?: string): boolean 
   localDay(told!) === localDay(said_at!) &&
   localDay(told!) !== work_date;
 
-const worksOf = (items: readonly WorkVolume[]) =>
-  volumesKey(items.map(line => [line.object_work_id, line.qty]));
-
-/** «В коридоре» at noon is «в прихожей» in the evening: the very same work of one day, and no more of it. */
-const isToldAnew = (record: WorkAhead, {items, note, rooms = []}: NewWork): boolean =>
-  worksOf(record.items) === worksOf(items) &&
-  // Whoever names both means two.
-  rooms.every(room => isOtherRoom(record.note, room)) &&
-  // «В двенадцатом» is no other word for «в тринадцатом».
-  ![record.note, note].some(room => /\d/.test(roomKey(room) ?? '')) &&
-  toldAsFurther(record).size === 0;
-
 /** What stands in the books already of the work that is entered, or will by then. */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, work_date, said_at, left_out = [], ahead = [], totals = []} = entered;
@@ -197,21 +182,17 @@ function recordsOf(db: Database, entered: NewWork) {
     records.map(({id}) => id),
   );
   const here = volumes(entered);
-  // «В спальне» is no other word for «в зале» once both have had work of their own.
-  const isKnownRoom = roomsOn(db, object_id).has(roomKey(entered.note) ?? '');
   const jobs = jobsAnswered(db, records);
   const candidates: WorkAhead[] = [
     ...records.map(record => ({...record, ...detailsOf(record.id)})),
     ...ahead.filter(one => one.object_id === object_id && days.includes(one.work_date)),
   ];
-  const all = candidates.flatMap(record => {
+  const found = candidates.flatMap(record => {
+    if (isOtherRoom(record.note, entered.note)) return [];
     const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
     const areTold = told !== undefined && said_at !== undefined;
     // Of one breath, each day and room has its own, but for a total.
     const isBeside = areTold && told === said_at;
-    const isOther = isOtherRoom(record.note, entered.note);
-    const isOfDay = areTold && !isBeside && days.includes(record.work_date);
-    if (isOther && (isKnownRoom || !(isOfDay && isToldAnew(record, entered)))) return [];
     const isOtherDay = isBeside && record.work_date !== work_date;
     const again = isOtherDay ? [] : worksAgain(db, record, entered, told);
     const summed = again.length > 0 ? null : inTotal(record, entered, told);
@@ -220,10 +201,8 @@ function recordsOf(db: Database, entered: NewWork) {
     if (items.length + writeoffs.length === 0) return [];
     const isToldBefore = summed !== null || isRetold(record, said_at, told);
     const isLater = areTold && told > said_at;
-    return {record, items, writeoffs, isOther, isLater, isRetold: isToldBefore};
+    return {record, items, writeoffs, isLater, isRetold: isToldBefore};
   });
-  // Where several rooms are alike, one more is, too.
-  const found = all.length === 1 ? all : all.filter(one => !one.isOther);
   // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
   const isDated = ({record, isRetold}: (typeof found)[number]) =>
     isRetold || days.includes(record.work_date) || cameAfter(said_at, record);

@@ -122,7 +122,6 @@ export function saidWork(
   const totals = (lines: readonly (VoiceWorkLine | VoiceWriteoffLine)[]) =>
     lines.filter(line => line.isTotal).map(cardOf);
   const used = totals(draft.writeoffs);
-  const named = draft.items.flatMap(({room = draft.note}) => room || []);
   return rooms
     .filter(({items}) => items.length > 0)
     .map(({items, ...told}) => ({
@@ -131,7 +130,6 @@ export function saidWork(
       work_date: workDate ?? '',
       said_at: job.created_at,
       left_out: draft.leftOut,
-      rooms: named,
       items: workOf(items.filter(line => !line.isFurther)),
       totals: [...totals(items), ...used],
     }));

@@ -331,9 +331,7 @@ test('the room that was told stays with the work, and more of it in another one 
 test.each<
   [string, noon: [room: string, qty: number, more?: object][], evening: [string, number], boolean]
 >([
-  ['another word for its room', [['коридор', 5]], ['прихожая', 5], true],
-  ['another room with more', [['коридор', 5]], ['спальня', 6], false],
-  ['another number', [['кабинет 12', 5]], ['кабинет 13', 5], false],
+  ['another room of its size', [['гардеробная', 5]], ['прихожая', 5], false],
   ['one more of equal rooms', [['зал', 5], ['коридор', 5]], ['спальня', 5], false], // prettier-ignore
   ['a room of its own beside', [['зал', 5], ['коридор', 5]], ['зал', 5], true], // prettier-ignore
   ['a room done on top of another', [['коридор', 5, {is_further: true}]], ['спальня', 5], false],
@@ -369,19 +367,6 @@ test.each([
   }
   book(evening, draft);
   expect(listOutputs(db).map(({note}) => note)).toEqual(['Коридор', 'Комната']);
-});
-
-test.each([
-  ['a room that had work before', '2026-03-04', false],
-  ['what may be another word for the hall', null, true],
-])('a door in %s is another one than that of noon in the hall', (_, before, isAsked) => {
-  const {socket, dictate, asked, book} = openToldDays();
-  const door = (at: string, qty: number, room: string) =>
-    dictate(at, [[socket, qty]], [], {room})();
-  if (before) book(door(`${before}T17:00:00.000Z`, 5, 'спальня'));
-  book(door('2026-03-10T10:00:00.000Z', 1, 'зал'));
-  const evening = door('2026-03-10T17:00:00.000Z', 1, 'спальня');
-  expect(Boolean(asked(evening, evening.start))).toBe(isAsked);
 });
 
 test('of cans told for the whole day those of noon are left out, though the norm asks for as many', () => {
