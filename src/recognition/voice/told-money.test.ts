@@ -168,22 +168,40 @@ test('a payment that a later telling has corrected is told as it was right', () 
   };
   const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;
   const entry = {...payment, amount: 10_000_00, op_date: '2026-03-09'};
+  // As much as he paid the week before.
+  createCashOp(db, {...entry, op_date: '2026-03-02'}, deps);
+  expect(known()).toEqual([undefined, undefined]);
   const wrong = createCashOp(db, entry, deps);
   expect(known()).toEqual([undefined, wrong]);
   const mended = updateCashOp(db, wrong, {...entry, amount: 12_000_00}, deps);
   expect(known()).toEqual([mended, undefined]);
 });
 
-test('a payment that is corrected weeks later leads to the nearest of its sum', () => {
-  const {db, deps} = openBooks();
-  const amount = 65_000_00;
-  const pay = (op_date: string) =>
-    createCashOp(db, {kind: 'in', category: 'customer_payment', amount, op_date}, deps);
+test.each<[string, Partial<ToldSum>, 'his' | 'fuel' | undefined]>([
+  ['weeks later', {words: 'не 20, а 25'}, 'his'],
+  ['with its day', {words: 'не 20, а 25', day: '2026-02-18'}, 'his'],
+  ['before it is entered', {words: 'вчера не 20, а 25', day: '2026-03-09'}, undefined],
+  ['of a customer who has paid no such sum', {words: 'Марина не 20, а 25'}, undefined],
+  ['for fuel of that day', {words: 'бензин', is_expense: true, day: '2026-03-04'}, 'fuel'],
+  ['for fuel of another day', {words: 'бензин', is_expense: true}, undefined],
+])('a payment that is corrected %s leads to the very one, or is new', (_, told, is) => {
+  const {db, deps, object} = openBooks();
+  const [objectId, other] = ['Ольга', 'Пётр'].map(customer_name => object('', {customer_name}));
+  object('Дача', {customer_name: 'Марина'});
+  const pay = (op_date: string, object_id = objectId) =>
+    createCashOp(
+      db,
+      {kind: 'in', category: 'customer_payment', amount: 20_000_00, op_date, object_id},
+      deps,
+    );
   pay('2026-01-20');
-  const id = pay('2026-02-18');
-  const paid = [{words: 'не 65, а 63', sum: 63_000_00, was_sum: amount}];
-  const [told] = toldMoney(db, answered({paid}), 'paid', ON_SITE, {});
-  expect([told!.entered, told!.corrects?.id]).toEqual([undefined, id]);
+  pay('2026-03-08', other);
+  const spent = {kind: 'out', category: 'fuel', amount: 20_000_00, op_date: '2026-03-04'} as const;
+  const ids = {his: pay('2026-02-18'), fuel: createCashOp(db, spent, deps)};
+  const paid = [{words: '', sum: 25_000_00, was_sum: 20_000_00, ...told}];
+  const at = {day: DAY, objectId: objectId!};
+  const [found] = toldMoney(db, answered({paid}), 'paid', at, {});
+  expect([found!.entered, found!.corrects?.id]).toEqual([undefined, is && ids[is]]);
 });
 
 test('a purchase is known by its sum or that of one material, without a sum by its day', () => {

@@ -8,7 +8,7 @@ import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
-import {aboutSum, countedOn, daysBeside, kopecks, sumKopecks} from '#/domain';
+import {aboutSum, countedOn, DAY_MS, daysBeside, kopecks, sumKopecks} from '#/domain';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
@@ -244,7 +244,7 @@ export function paidAsCorrected(
     const [meant] = sums
       .filter(one => one.sum === was_sum && toldDay(one, capturedOn(job)) === day)
       .sort((a, b) => likeness(b) - likeness(a));
-    const right = meant && {...meant, sum, was_sum, words: `${meant.words}, потом: ${words}`};
+    const right = meant && {...meant, sum, was_sum, day, words: `${meant.words}, потом: ${words}`};
     return sums.map(one => (right && one === meant ? right : one));
   }, paid);
 }
@@ -265,7 +265,7 @@ export function toldMoney(
   const sameDays = told === 'bought' || work_date ? 1 : 0;
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
-    const days = isWrong ? CORRECTED_WITHIN : one.sum === null ? 0 : sameDays;
+    const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
     const sought = {...one, day: on, days, isWrong};
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
     const isSure = (found: Entered) => {
@@ -273,9 +273,13 @@ export function toldMoney(
       const isSpent = told === 'bought' || one.is_expense;
       return isSpent ? isSpentOn(one, spentOn(db, found)) : isPaidBy(db, one, objectId, found);
     };
+    // Others pay the same round sum, and his own may not be in the books yet.
+    const mayBeWrong = (found: Entered) =>
+      told === 'bought' || (one.is_expense && apart(found) <= DAY_MS);
     const [first] = (told === 'bought' ? spentOrBought : paymentsOf)(db, sought)
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .map(found => ({found, isSure: isSure(found)}))
+      .filter(({found, isSure}) => !isWrong || isSure || mayBeWrong(found))
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
     return first;
   };
