@@ -3,14 +3,14 @@ import type {SQL} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import type {Money, Quantity} from '#/domain';
-import {roundMoney, roundQty} from '#/domain';
+import {roundMoney} from '#/domain';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceQty} from '#/ledger/stock/places';
 import {placesOf} from '#/ledger/stock/places';
 import type {Places} from './books';
 import {addUp} from './books';
 import type {Brought, Held, Moved, Place, Served, StockRecord, Used} from './records';
-import {inOrder, momentOf, ownOf} from './records';
+import {inOrder, momentOf} from './records';
 
 // One reading for each kind of record, in the columns that tell what it did to stock.
 
@@ -210,36 +210,6 @@ export function beginningOf(tx: Database, materialId: string, before: string): B
     ORDER BY rowid DESC LIMIT 1`);
   if (!last) return FIRST;
   return {after: last.after, average: roundMoney(last.cost / last.own)};
-}
-
-const MOST_OWED = 100;
-
-/**
- * What was used last until that moment, as far as it comes to so much. Null where that doesn't tell its
- * price any more, or goes back too far.
- */
-export function lastUses(
-  tx: Database,
-  materialId: string,
-  until: string,
-  qty: Quantity,
-): Used[] | null {
-  const yearBefore = `${Number(until.slice(0, 4)) - 1}${until.slice(4)}`;
-  const uses = used(
-    tx,
-    sql`material_id = ${materialId} AND deleted_at IS NULL AND qty > customer_qty
-      AND updated_at >= ${yearBefore} AND coalesce(entered_at, created_at) > ${yearBefore}
-      AND coalesce(entered_at, created_at) <= ${until} AND coalesce(${LAST_MERGE} <= ${until}, 1)
-      AND NOT ${IS_ELSEWHERE}
-    ORDER BY coalesce(entered_at, created_at) DESC, rowid DESC LIMIT ${MOST_OWED}`,
-  );
-  let left = qty;
-  const last = uses.filter(use => {
-    const isOwed = left > 0;
-    left = roundQty(left - ownOf(use));
-    return isOwed;
-  });
-  return left <= 0 && last.every(({priced}) => priced === null) ? last : null;
 }
 
 /** What crews held of the material at that moment, but for cards that were merged into it later. */

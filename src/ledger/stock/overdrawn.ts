@@ -21,7 +21,6 @@ import {brigadeMaterials} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {lastUses} from '#/ledger/past/history';
 import {HAD_OTHER_DEVICE} from './elsewhere';
 import {OWN_QTY} from './materials';
 import {availableForObject, placeQty} from './places';
@@ -106,11 +105,35 @@ export function overdrawnSince(db: Database, since: string) {
 /** Those of which the object has used what is missing: the last uses are the ones that nothing covers. */
 export function overdrawnOn(db: Database, objectId: string) {
   const used = overdrawnMaterials(db, eq(writeoffs.object_id, objectId));
-  return used.filter(({id, own_qty, place, last_use}) => {
-    if (place) return place === objectId;
-    const uncovered = lastUses(db, id, last_use, -own_qty);
-    return !uncovered || uncovered.some(use => use.place === objectId);
-  });
+  return used.filter(({id, own_qty, place}) =>
+    place ? place === objectId : lackedOn(db, objectId, id, -own_qty, OWN_USED) > 0,
+  );
+}
+
+const OWN_USED = sql<Quantity>`${writeoffs.qty} - ${writeoffs.customer_qty}`;
+const FROM_WAREHOUSE = sql<Quantity>`${OWN_USED} - ${writeoffs.object_own_qty}`;
+
+/** How much of what is missing the object has used: nothing covers the last uses. */
+function lackedOn(
+  db: Database,
+  objectId: string,
+  materialId: string,
+  missing: Quantity,
+  used: typeof OWN_USED,
+): Quantity {
+  const {material_id, object_id: place, deleted_at, elsewhere, entered_at, created_at} = writeoffs;
+  let left = missing;
+  return db
+    .select({place, used})
+    .from(writeoffs)
+    .where(and(eq(material_id, materialId), isNull(deleted_at), eq(elsewhere, false)))
+    .orderBy(desc(sql`coalesce(${entered_at}, ${created_at})`))
+    .all()
+    .reduce((sum, use) => {
+      const open = Math.min(use.used, Math.max(0, left));
+      left -= open;
+      return use.place === objectId ? roundQty(sum + open) : sum;
+    }, 0);
 }
 
 /**
@@ -149,20 +172,7 @@ export function lackingOn(
   {material_id, qty}: WriteoffLine,
 ): Quantity {
   const lacking = roundQty(qty - availableForObject(db, material_id, objectId));
-  let owed = -placeQty(db, material_id, null).own;
+  const owed = -placeQty(db, material_id, null).own;
   if (lacking <= 0 || owed <= 0 || isBrigadeObject(db, objectId)) return lacking;
-  const {object_id: place, customer_qty, object_own_qty, entered_at, created_at} = writeoffs;
-  const taken = sql<Quantity>`${writeoffs.qty} - ${customer_qty} - ${object_own_qty}`;
-  const isOf = and(eq(writeoffs.material_id, material_id), isNull(writeoffs.deleted_at));
-  const uses = db
-    .select({place, taken})
-    .from(writeoffs)
-    .where(and(isOf, eq(writeoffs.elsewhere, false)))
-    .orderBy(desc(sql`coalesce(${entered_at}, ${created_at})`))
-    .all();
-  return uses.reduce((sum, use) => {
-    const open = Math.min(use.taken, Math.max(0, owed));
-    owed -= open;
-    return use.place === objectId ? roundQty(sum + open) : sum;
-  }, lacking);
+  return roundQty(lacking + lackedOn(db, objectId, material_id, owed, FROM_WAREHOUSE));
 }

@@ -5,6 +5,7 @@ import {materials, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine} from '#/domain';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {enqueueJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
@@ -89,7 +90,7 @@ it("names the crews' records of its days that wait to be accepted", async () => 
 it('names missing material only where it was used', () => {
   const {db, deps, object, material, buy} = openBooks();
   const [first, second] = [object(), object()];
-  const cable = material();
+  let cable = material();
   const use = (object_id: string, qty: number) =>
     createManualWriteoff(db, {material_id: cable, object_id, qty}, deps);
   const month = {from: '2026-03-01', to: '2026-03-31'};
@@ -99,6 +100,11 @@ it('names missing material only where it was used', () => {
   deps.at('2026-03-11T09:00:00.000Z');
   use(second, 20);
   expect(missing()).toEqual([0, 1]);
+  deps.at('2026-03-12T08:00:00.000Z');
+  const joined = material({name: 'Кабель медный'});
+  mergeMaterials(db, joined, cable, deps);
+  expect(missing()).toEqual([0, 1]);
+  cable = joined;
   deps.at('2026-03-12T09:00:00.000Z');
   use(first, 1);
   expect(missing()).toEqual([1, 1]);
