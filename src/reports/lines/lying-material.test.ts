@@ -199,7 +199,7 @@ test.each<[string, string, (site: ReturnType<typeof plastered>) => unknown, aske
   ['its norm has been seen', 'Штукатурка стен', ({setNorm}) => setNorm(), null],
   ['the object is closed', 'Штукатурка стен', ({close}) => close(), null],
   ['the work needs none of it', 'Покраска стен', () => null, null],
-  ['only its name is like the work’s', 'Монтаж ленты', () => null, null],
+  ['customers buy their own', 'Установка розетки', () => null, null],
 ])('asks after plaster in the warehouse where %s (%s)', (_, name, happens, asked) => {
   const site = plastered(name);
   happens(site);
@@ -221,7 +221,7 @@ function plastered(name: string) {
   const {db, deps, site, material, buy, priced, work} = books;
   const plaster = material({name: 'Штукатурка Ротбанд 30 кг', unit: 'кг'});
   buy(plaster, 360, 15_00);
-  buy(material({name: 'Лента ФУМ', unit: 'шт'}), 50, 40_00);
+  buy(material({name: 'Розетка белая', unit: 'шт'}), 8, 250_00);
   const line = priced(name, 600_00, 'м²');
   const record = work(line, 15);
   return {

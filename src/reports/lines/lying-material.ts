@@ -17,8 +17,8 @@ import {
   alikeMaterials,
   formatRub,
   groupBy,
+  isWeighed,
   isWorthReminding,
-  materialGroup,
   qtyWithUnit,
   totalQty,
   unitsAgree,
@@ -29,7 +29,6 @@ import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
-import {reusableOf} from '#/ledger/stock/materials';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock, objectStockValue, warehouseStock} from '#/ledger/stock/warehouse';
@@ -198,7 +197,10 @@ function usedInstead(
   return null;
 }
 
-/** For work without a norm nothing asks after material that is named like it and lies in the warehouse. */
+/**
+ * For work without a norm nothing asks after the plaster that is named like it and lies in the warehouse. Sockets and
+ * mixers tell nothing: customers buy their own.
+ */
 function storedMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
   const done = isAskedAfter(db, objectId) ? workWithoutNorm(db, objectId, period.to) : [];
   if (!done.some(({date}) => date >= period.from)) return null;
@@ -209,9 +211,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
       return {name, unit: unit ?? '', own: 0, customer: qty ?? Infinity};
     }),
   ];
-  const stored = warehouseStock(db).filter(({own}) => own > 0);
-  const tools = reusableOf(db, stored);
-  const stock = stored.filter(({material_id}) => !tools.includes(material_id));
+  const stock = warehouseStock(db).filter(({own, unit}) => own > 0 && isWeighed(unit));
   const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const days = alikeMaterials(name, spent).map(({date}) => date);
     // What was written off later may have been used up by all the work till then.
@@ -221,8 +221,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     const his = there.filter(({own, unit}) => own === 0 && unitsAgree(unit, works[0].unit));
     const brought = totalQty(his.map(({customer}) => ({qty: customer})));
     const isThere = there.length > his.length || brought >= totalQty(silent);
-    const group = materialGroup(name);
-    const lines = alikeMaterials(name, stock).filter(line => materialGroup(line.name) === group);
+    const lines = alikeMaterials(name, stock);
     if (isThere || lines.length === 0) return [];
     return silent.filter(({date}) => date >= period.from).map(work => ({...work, lines}));
   });
