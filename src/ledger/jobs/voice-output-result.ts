@@ -81,6 +81,8 @@ const ToldSumSchema = z.preprocess(
     site: Read.textIfAny.optional(),
     /** By name: «Марина аванс дала». */
     payer: Read.textIfAny.optional(),
+    /** «Катя оплатила счёт»: as much as that was. */
+    is_bill: orUnread(z.boolean(), false).optional(),
     /** He took it back to the shop, which makes its purchase smaller. */
     is_return: orUnread(z.boolean(), false).optional(),
     /** «Перевела не 65, а 63 тысячи». */

@@ -8,12 +8,13 @@ import {setObjectStatus} from '#/ledger/objects/objects';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
 import {openToldDays} from '../../../tests/books/told-days';
 import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts';
 import type {Dictation} from './dictation';
 import type {ToldEntry} from './told-money';
-import {paidAsCorrected, toldDay, toldMoney} from './told-money';
+import {billPaid, paidAsCorrected, toldDay, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
 const ON_SITE = {day: DAY, objectId: 'site'};
@@ -100,6 +101,20 @@ test('a payment for two objects is told until both have their part', () => {
   expect(left('Марина перевела пятьдесят тысяч')).toEqual([]);
   pay(house!, 24_354_57);
   expect(left(words)).toEqual([]);
+});
+
+test('a bill that was paid names the sum that was left of it, if no other is open', () => {
+  const {db, deps, object, report} = openBilledBooks();
+  const id = object();
+  const bill = (day: string, total_billed: number) =>
+    report(id, [day, day], {sent_at: `${day}T18:00:00.000Z`, total_billed});
+  bill('2026-03-02', 30_000_50);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: DAY} as const;
+  createCashOp(db, {...payment, object_id: id, amount: 10_000_00}, deps);
+  const paid = (is_bill: boolean) => billPaid(db, {words: 'Катя оплатила счёт', is_bill}, id);
+  expect([true, false].map(paid)).toEqual([20_000_50, null]);
+  bill('2026-03-06', 5000_00);
+  expect(paid(true)).toBeNull();
 });
 
 test('money for a crew is known for a payout to it', () => {

@@ -9,6 +9,7 @@ import {llmJobs} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
 import {aboutSum, countedOn, DAY_MS, daysBeside, kopecks, sumKopecks} from '#/domain';
+import {openBills} from '#/ledger/bills/billing';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
@@ -247,6 +248,12 @@ export function paidAsCorrected(
     const right = meant && {...meant, sum, was_sum, day, words: `${meant.words}, потом: ${words}`};
     return sums.map(one => (right && one === meant ? right : one));
   }, paid);
+}
+
+/** Who has paid his bill has paid what was left of it; of several nobody knows which. */
+export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money | null {
+  const [bill, ...others] = (is_bill && openBills(db, [objectId]).get(objectId)) || [];
+  return bill && others.length === 0 ? bill.rest : null;
 }
 
 /** What was told of payments or purchases, without what was entered from here. */

@@ -10,7 +10,7 @@ import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {siteOfMoney} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
-import {paidAsCorrected, toldDay, toldMoney} from './told-money';
+import {billPaid, paidAsCorrected, toldDay, toldMoney} from './told-money';
 
 interface Form {
   advice: string;
@@ -95,7 +95,8 @@ export function useToldMoney(
       const found = toldMoney(db, answer, what, {day: said, objectId: object.id}, {wentToEnter});
       return found.map(entry => {
         const site = siteOfMoney(db, what, entry, object);
-        return {...entry, ...FORMS[formOf(entry, what)], objectId: site?.id};
+        const sum = entry.sum ?? billPaid(db, entry, site?.id);
+        return {...entry, ...FORMS[formOf(entry, what)], sum, objectId: site?.id};
       });
     };
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
