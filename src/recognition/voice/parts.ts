@@ -18,6 +18,7 @@ import {isByNorm} from '#/ledger/output/corrected-material';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {normMaterials, workTypes} from '#/ledger/output/norm-material';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
@@ -48,8 +49,13 @@ const hasPlace = ({site, work_date}: Pick<Work, 'site' | 'work_date'>) =>
   Boolean(site || work_date);
 
 /** By day and object. What names none that is in work stays on the object `here`, by itself. */
-function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: string): Part[] {
-  const sites = allSites(db);
+function partsOf(
+  db: Database,
+  told: VoiceOutputResult,
+  here: string,
+  sites: readonly BuildingObject[],
+  saidOn: string,
+): Part[] {
   const parts = new Map<string, Part>();
   const placeOf = ({is_correction = false, ...line}: Partial<Work>) => {
     const site = line.site ?? told.site;
@@ -157,7 +163,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const sites = allSites(db);
   if (!here || !(isPlaced || isStranger(db, told.site, {id: here}, sites))) return;
   const saidOn = capturedOn(job);
-  const parts = partsOf(db, told, here, saidOn);
+  const parts = partsOf(db, told, here, sites, saidOn);
   const isSeveral = parts.length > 1;
   // The day of the first is none of the payment's.
   const paidOn = isSeveral ? (told.work_date ?? saidOn) : null;
