@@ -279,14 +279,20 @@ test.each([
   ['the only card', ['Розетка Legrand Valena бел.', 'Подрозетник 68 мм'], '1', '0'],
   ['none of two', ['Розетка Legrand Valena бел.', 'Розетка Schneider'], null, null],
   ['none that another line has by the norm', ['Розетка Legrand Valena бел.'], '0', null],
-])('«Розетка» that the answer gives no card takes %s of that name', (_, names, other, card) => {
-  const materials = names.map((name, i) => ({id: String(i), name, unit: 'шт'}));
-  const line = {material_name: 'розетка', material_match: null, qty: 3, unit: 'шт'};
-  const writeoffs = [line, {...line, material_name: 'по норме', material_match: other}];
-  const result = VoiceOutputResultSchema.parse({items: [], writeoffs});
-  const lists = {works: [], materials, buyable: [], packOf: () => null};
-  expect(recognisedDraft(result, lists, TODAY).writeoffs[0]?.material_id).toBe(card);
-});
+  ['no shipped card that was never bought', ['Розетка RJ-45 накладная'], '1', null, 0],
+  ['a shipped card that was bought', ['Розетка RJ-45 накладная'], '1', '0', 90_00],
+])(
+  '«Розетка» that the answer gives no card takes %s of that name',
+  (_, names, other, card, price?: number) => {
+    const shipped = price === undefined ? {} : {preset_key: 'a', avg_price: price, stock_qty: 0};
+    const materials = names.map((name, i) => ({id: String(i), name, unit: 'шт', ...shipped}));
+    const line = {material_name: 'розетка', material_match: null, qty: 3, unit: 'шт'};
+    const writeoffs = [line, {...line, material_name: 'по норме', material_match: other}];
+    const result = VoiceOutputResultSchema.parse({items: [], writeoffs});
+    const lists = {works: [], materials, buyable: [], packOf: () => null};
+    expect(recognisedDraft(result, lists, TODAY).writeoffs[0]?.material_id).toBe(card);
+  },
+);
 
 test('a plasterer calls his square metres «метров»', () => {
   const doubts = ['метров', 'м', 'погонных метров'].map(said =>

@@ -14,6 +14,7 @@ import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
+import type {Material} from '#/ledger/stock/materials';
 import {cardMeant, matchMaterial} from '#/recognition/matching';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
@@ -140,10 +141,18 @@ export function isConfirmDraft(stored: unknown): stored is StoredDraft {
   return Array.isArray(items) && Array.isArray(writeoffs);
 }
 
+type UsableCard = CalledAlso & {id: string; unit: string} & Partial<
+    Pick<Material, 'preset_key' | 'avg_price' | 'stock_qty'>
+  >;
+
+/** Of the shipped cards, those that were used: the only «Розетка» of a new user may be a network socket. */
+const isInUse = ({preset_key, avg_price, stock_qty}: UsableCard): boolean =>
+  !preset_key || Boolean(avg_price) || Boolean(stock_qty);
+
 /** What there is to choose from now; the result names what there was at the recording. */
 interface LiveLists {
   works: readonly {id: string; price: Money}[];
-  materials: readonly (CalledAlso & {id: string; unit: string})[];
+  materials: readonly UsableCard[];
   buyable: readonly (CalledAlso & {id: string; unit: string})[];
   /** What is to be bought already. */
   listed?: readonly BuyRow[];
@@ -216,8 +225,9 @@ export function recognisedDraft(
   const named = result.writeoffs.map(line =>
     cardMeant(line.material_match, line.material_name, materials),
   );
+  const inUse = materials.filter(isInUse);
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
-    const only = matchMaterial(material_name, materials).material;
+    const only = matchMaterial(material_name, inUse).material;
     // The line shows what was said and what is taken for it; another line may have it already, by the norm.
     const card = named[key] ?? (named.includes(only) ? null : only);
     const counted = (said: {qty: Quantity; unit: string}) =>
