@@ -493,6 +493,32 @@ test('a day on the wrong object goes to the right one with all its rooms, and le
   expect(wrong().left).toEqual([]);
 });
 
+test('a wrong room is put right in each record of that day', () => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  for (const [hour, qty, room] of [
+    [10, 9, 'кухня'],
+    [17, 3, 'кухня'],
+    [18, 3, 'зал'],
+  ] as const) {
+    book(dictate(`2026-03-09T${hour}:00:00.000Z`, [[socket, qty]], [], {room})());
+  }
+  const wrong = {is_correction: true, was_room: 'кухня', room: 'ванная'};
+  const told = {work_date: '2026-03-09'};
+  const day = dictate('2026-03-10T10:00:00.000Z', [[socket, 0, wrong]], [], told)();
+  const [line] = openCorrections(db, day.start.items);
+  for (const isMore of [true, false]) {
+    const {known} = toldBefore(db, day, line!);
+    expect([known[0]!.room, goesOn(known[0]!, known)]).toEqual(['Кухня', isMore]);
+    deps.at(`2026-03-10T1${isMore ? 1 : 2}:00:00.000Z`);
+    save(db, openOutput(db, formToCorrect(db, day, line!, known[0]!, deps).params, '')!, deps);
+  }
+  expect(
+    listOutputs(db)
+      .map(({note}) => note)
+      .sort(),
+  ).toEqual(['Ванная', 'Ванная', 'Зал']);
+});
+
 test('what a customer has counted on the bill of the month before is found by its room and figure', () => {
   const {db, socket, dictate, book} = openToldDays();
   for (const [day, room] of [

@@ -195,20 +195,20 @@ export function mayBeObjectPrice(
 }
 
 /**
- * The same correction goes on to other records: a room that took several days has one price, and of a day that was on
- * another object each room has a record of its own.
+ * The same correction goes on to other records: a room that took several days has one price, and a day that was on
+ * another object, or in another room, may have several.
  */
 export const goesOn = (told: ToldBefore, known: readonly ToldBefore[]): boolean => {
   const {is, line, object_id, room, day, price, likelihood} = told;
+  const isPlace = Object.keys(rightPlace(told)).length > 0;
   const isPrice = Boolean(room) && price !== is.price;
-  const isDay = object_id !== is.object_id || day !== is.day;
   const others = known.filter(one => one.line !== line && one.object_id === object_id);
   return (
     told.qty === is.qty &&
     others.some(
       one =>
         (isPrice && one.price === price && isSameRoom(one.room, room)) ||
-        (isDay && one.day === day && one.likelihood === likelihood),
+        (isPlace && one.day === day && one.likelihood === likelihood),
     )
   );
 };
