@@ -14,8 +14,10 @@ test.each<[string, name: string, unit: string, qty: number, before: number, isAs
   const material_id = material({name, unit});
   buy(material_id, 500, 20_00);
   createManualWriteoff(db, {material_id, qty: before, object_id: null}, deps);
-  const doubts = packDoubts(db, [{material_id, qty}]);
+  const typed = [{material_id, qty}];
+  const doubts = packDoubts(db, typed, 75);
   expect(doubts.map(({text}) => text.replaceAll('\u00a0', ' '))).toEqual(
     isAsked ? ['«Клей 25 кг»: 3 кг. Если это 3 уп. по 25 кг, нужно 75 кг.'] : [],
   );
+  expect(packDoubts(db, typed, 74)).toEqual([]);
 });

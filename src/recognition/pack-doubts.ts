@@ -15,8 +15,15 @@ interface PackDoubt extends WriteoffIssue {
   inPacks: Quantity;
 }
 
-/** Names typed or told quantities that may count sacks, unless so little of the material was used before. */
-export function packDoubts(db: Database, lines: readonly WriteoffLine[]): PackDoubt[] {
+/**
+ * Names typed or told quantities that may count sacks, unless so little of the material was used before, or so many
+ * sacks aren't there to be moved.
+ */
+export function packDoubts(
+  db: Database,
+  lines: readonly WriteoffLine[],
+  available: Quantity = Infinity,
+): PackDoubt[] {
   const {id, name, unit} = materials;
   const named = isOneOf(
     id,
@@ -29,10 +36,11 @@ export function packDoubts(db: Database, lines: readonly WriteoffLine[]): PackDo
     const {name, unit} = card;
     const pack = packSize(name, unit) ?? boughtPack(db, material_id);
     if (!pack || qty * FEW_IN_PACK > pack) return [];
+    const inPacks = roundQty(qty * pack);
+    if (inPacks > available) return [];
     const {material_id: of, qty: used, deleted_at} = writeoffs;
     const isSoLittle = and(eq(of, material_id), lte(used, qty), isNull(deleted_at));
     if (db.select({used}).from(writeoffs).where(isSoLittle).limit(1).all().length > 0) return [];
-    const inPacks = roundQty(qty * pack);
     const [typed, held, all] = [qty, pack, inPacks].map(some => qtyWithUnit(some, unit));
     const text = `«${name}»: ${typed}. Если это ${qty} уп. по ${held}, нужно ${all}.`;
     return {material_id, text, inPacks};

@@ -77,9 +77,7 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
         setQty('');
         setMaterial(null);
       });
-    // All that is left is seldom whole sacks.
-    const typed = line.qty === limit ? [] : [line];
-    const doubts = packDoubts(w.db, typed);
+    const doubts = packDoubts(w.db, [line], limit);
     askDespite(
       'Проверьте количество',
       doubts.map(({text}) => text),

@@ -101,9 +101,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     else createMove(db, input, seedDeps);
   });
   const saveCounted = (input: MoveInput) => {
-    // All that is left is seldom whole sacks.
-    const typed = edited || input.qty === available ? [] : [input];
-    const doubts = packDoubts(db, typed);
+    const doubts = packDoubts(db, edited ? [] : [input], available);
     askDespite(
       'Проверьте количество',
       doubts.map(({text}) => text),
