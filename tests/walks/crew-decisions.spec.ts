@@ -460,3 +460,30 @@ test('a crew’s work takes what lies on the object, once the owner says so', as
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
   expect(await books(owner)).toMatchObject({work: 900, material: 493.5, labor: 540, stock: 89.5});
 });
+
+test('what a crew has used of its own purchase is booked as that is accepted', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await openCrewAtWork(owner, worker, standIn);
+  await worker.evaluate(() => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    const {object_id} = expoDb.getAllSync<{object_id: string}>('SELECT * FROM brigade_links')[0]!;
+    const card = {name: 'Маяк', unit: 'шт', is_consumable: false};
+    const material_id = ledger.createMaterial(db, card, deps);
+    const items = [{material_id, qty: 10, price: 60_00}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-09', object_id, items}, deps);
+    ledger.createManualWriteoff(db, {material_id, qty: 8, object_id}, deps);
+  });
+  await expect.poll(() => waitingOf(worker)).toHaveLength(2);
+
+  await openHouse(owner);
+  await shown(owner, /^От бригад: 2/).click();
+  await button(owner, 'Принять').last().click();
+  await answer(owner, 'В справочнике нет «Маяк» (шт). Он в закупке бригады от');
+  await button(owner, 'Принять').click();
+  await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
+  expect(await books(owner)).toMatchObject({material: 480, stock: 102});
+});

@@ -2,15 +2,13 @@ import {useFocusEffect} from 'expo-router';
 import {useCallback, useMemo, useRef, useState} from 'react';
 import {acceptButtons} from '#/crews/rates/changed-rates';
 import type {OwnerSession} from '#/crews/requests/owner-session';
-import {fetchInbox} from '#/crews/requests/owner-session';
+import {bookAccepted, fetchInbox} from '#/crews/requests/owner-session';
 import {useDecisions} from '#/crews/requests/useDecisions';
 import {seedDeps} from '#/db/app-db';
 import type {AcceptedRates} from '#/server/client/team/request-calls';
 import type {OwnerReport} from '#/server/formats/team/crew-reports';
-import {deviceApplyDeps} from '#/sync/files/attachments';
 import {teamExclusive} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
-import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import type {Doubts} from '#/team/owner/inbox/report-doubts';
 import type {Accounts} from '#/team/owner/payouts/accounts';
 import {lastAccounts, loadAccounts} from '#/team/owner/payouts/accounts';
@@ -23,13 +21,11 @@ import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {accountsOn} from './debts';
 import {acceptQuestion, cancelQuestion, loadErrorText, returnQuestion} from './desk-texts';
 
-/** What fails here shows on its payout or its record, and the next pass tries again. */
-const leaveToPass = () => {};
-
 async function loadDesk(session: OwnerSession): Promise<Accounts> {
   const {db, client, space} = session;
   const {team} = client;
-  await teamExclusive(() => syncPayouts(db, team, space, seedDeps)).catch(leaveToPass);
+  // What fails shows on its payout, and the next pass tries again.
+  await teamExclusive(() => syncPayouts(db, team, space, seedDeps)).catch(() => {});
   // Which work the reports list is known from the inbox.
   const [accounts] = await Promise.all([
     loadAccounts(db, team, space, seedDeps),
@@ -66,10 +62,7 @@ export function useReportsDesk(session: OwnerSession, object?: string) {
 
   async function acceptNow(id: string, rates: AcceptedRates): Promise<void> {
     await client.team.acceptReport(space, id, rates);
-    const context = deviceApplyDeps(client.razu, space);
-    await teamExclusive(() => applyApprovedRequests(db, client.team, space, context)).catch(
-      leaveToPass,
-    );
+    await bookAccepted(session);
   }
 
   return {

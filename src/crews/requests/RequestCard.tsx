@@ -8,6 +8,7 @@ import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {applyError} from '#/team/owner/apply/outcomes';
 import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
 import {usedText} from '#/team/owner/inbox/inbox-row';
+import {storeAnswer} from '#/team/owner/inbox/stored-requests';
 import {openProposals, proposalText} from '#/team/proposals/proposal';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {Button} from '#/ui/kit/Button';
@@ -56,7 +57,12 @@ export function RequestCard({session, req, materials, reason, busy, run}: Reques
   const isRejecting = reason.text !== null;
   const askToReject = (text: string) =>
     askBeforeLoss('Отклонить запись?', `Бригада увидит причину: «${text}».`, 'Отклонить', () =>
-      run(() => session.client.team.reject(session.space, req.id, text).then(reason.close)),
+      run(async () => {
+        const {db, client, space} = session;
+        // Where another record lacks this one's material, the owner is sent here no more.
+        storeAnswer(db, await client.team.reject(space, req.id, text));
+        reason.close();
+      }),
     );
 
   return (

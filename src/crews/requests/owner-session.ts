@@ -8,7 +8,7 @@ import {spaceOf} from '#/sync/capture/state';
 import {deviceApplyDeps} from '#/sync/files/attachments';
 import {errorText} from '#/sync/pass/failures';
 import {refreshOwnerInbox, teamExclusive} from '#/team/hosts/team-sync';
-import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import type {ApplyContext} from '#/team/owner/apply/application';
 import {noteChoices} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
@@ -32,18 +32,27 @@ export function ownerSession({db, account}: Workspace): OwnerSession | null {
   return {db, account, client: scopedKeloClient(account), space};
 }
 
-export function acceptNow(
-  {db, client, space}: OwnerSession,
+/** Enters what is accepted and not in the books. What fails is named on its record, and the next pass tries again. */
+export async function bookAccepted({db, client, space}: OwnerSession): Promise<void> {
+  const context = deviceApplyDeps(client.razu, space);
+  await teamExclusive(() => applyApprovedRequests(db, client.team, space, context)).catch(() => {});
+}
+
+export async function acceptNow(
+  session: OwnerSession,
   request: OwnerRequest,
   choices: MaterialChoices,
   rates: AcceptedRates,
   onBooked?: ApplyContext['onBooked'],
-): Promise<unknown> {
+): Promise<void> {
+  const {db, client, space} = session;
   const context = {...deviceApplyDeps(client.razu, space), onBooked};
   noteChoices(db, request, choices, seedDeps);
-  return teamExclusive(() =>
+  await teamExclusive(() =>
     acceptRequest(db, client.team, space, request, context, choices, rates),
   );
+  // What the crew has used of it may have waited for that.
+  if (request.kind === 'purchase') await bookAccepted(session);
 }
 
 /** Never fails. A refresh ends in reversals, so no pass may overlap it. */

@@ -30,7 +30,7 @@ test.each<[string, Partial<OwnerRequest>, Partial<OwnerRequest>?]>([
   expect(figures().earned).toBe(0);
 });
 
-test('a batch goes on past failures, and leaves alone what waits for a choice or is settled', async () => {
+test('a batch goes on past failures, enters them once it can, and leaves alone what is settled', async () => {
   const {db, context, work, writeoff, purchase, material, buy, house, cable} = openOwnerBooks();
   const unknown = writeoff({lines: [itemLine({name: 'Провод'})]});
   const short = writeoff({lines: [itemLine({qty: 150})]});
@@ -52,12 +52,9 @@ test('a batch goes on past failures, and leaves alone what waits for a choice or
   buy(cable, 100, 50_00, house);
   buy(material({name: 'Провод'}), 100, 50_00, house);
   applied.mockClear();
-  expect(await batch()).toMatchObject({applied: 1, errors: [choose, update]});
-  expect(applied).toHaveBeenCalledOnce();
-  expect(applyError(short.id)).toBeUndefined();
-
-  await acceptRequest(db, api, SPACE, unknown, context, {0: {existing: cable}});
-  expect(applyError(unknown.id)).toBeUndefined();
+  expect(await batch()).toMatchObject({applied: 2, errors: [update]});
+  expect(applied).toHaveBeenCalledTimes(2);
+  expect([applyError(short.id), applyError(unknown.id)]).toEqual([undefined, undefined]);
 });
 
 test('a batch enters what a crew has bought before what it has used of that', async () => {

@@ -14,7 +14,7 @@ import {markReported} from './journal';
 import {knownChoices} from './known-choices';
 import {isOnItsWay} from './lost-records';
 import type {MaterialChoices} from './material-choice';
-import {applyError, forgetOutcome, isSettled, keyOf, rememberApplyError, settle} from './outcomes';
+import {forgetOutcome, isSettled, rememberApplyError, settle} from './outcomes';
 import {genOf, materialFirst} from './request-terms';
 import {serial} from './serial';
 
@@ -53,7 +53,7 @@ export function acceptRequest(
       }
       return records;
     } catch (error) {
-      rememberApplyError(shown.id, error, choices);
+      rememberApplyError(shown.id, error);
       throw error;
     }
   });
@@ -116,14 +116,7 @@ export async function applyApprovedRequests(
   const batch: AppliedBatch = {applied: 0, errors: []};
   for (const request of materialFirst(await api.toApply(space))) {
     const {id} = request;
-    const known = applyError(id);
-    if (
-      known?.needsChoice &&
-      !known.purchaseId &&
-      known.choices === keyOf(knownChoices(db, request))
-    ) {
-      batch.errors.push({id, reason: known.reason});
-    } else if (isUnsupportedRequest(request)) {
+    if (isUnsupportedRequest(request)) {
       batch.errors.push({id, reason: UPDATE_APP_TO_APPLY});
     } else if (!isSettled(id)) {
       await acceptRequest(db, api, space, request, context).then(

@@ -272,7 +272,7 @@ describe('material', () => {
     const bought = purchase({status: 'pending', lines: [itemLine({name})]});
     const request = work({materials: [{name, unit: 'м', qty}]});
     await storeFeed(db, [request, bought]);
-    const advice = '. Он в закупке бригады от 09.03.2026 - сначала примите её';
+    const advice = '. Он в закупке бригады от 09.03.2026 - примите и её';
     const message = expect.stringMatching(new RegExp(`${lack.source}${advice}$`)) as string;
     await expectUntouched(books, request, {purchaseId: bought.id, message});
 
@@ -307,7 +307,7 @@ describe('material', () => {
     const bought = purchase({status: 'pending', object_id: garage, lines: [line]});
     const request = work({materials: [{name: 'Краска', unit: 'л', qty: 2}]});
     await storeFeed(db, [request, bought]);
-    const advice = 'Он в закупке бригады от 09.03.2026 на объект «Гараж» - сначала примите её';
+    const advice = 'Он в закупке бригады от 09.03.2026 на объект «Гараж» - примите и её';
     const message = `В справочнике нет «Краска» (л). ${advice}`;
     await expectUntouched(books, request, {purchaseId: bought.id, message});
 

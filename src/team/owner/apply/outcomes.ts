@@ -1,6 +1,5 @@
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {errorText} from '#/sync/pass/failures';
-import type {MaterialChoices} from './material-choice';
 import {MaterialChoiceNeeded} from './material-choice';
 import {MaterialLacking} from './waiting-purchase';
 
@@ -8,13 +7,9 @@ export interface ApplyError {
   reason: string;
   /** The owner may have to choose a material. */
   needsChoice: boolean;
-  /** Those under which it failed: with others it may go through. */
-  choices: string;
   /** The request for a purchase that may bring it, once it is accepted. */
   purchaseId?: string;
 }
-
-export const keyOf = (choices: MaterialChoices) => JSON.stringify(choices);
 
 // Kept for the life of the process only: the next pass brings back whatever still holds.
 const errors = new Map<string, ApplyError>();
@@ -27,19 +22,10 @@ export function applyError(requestId: string): ApplyError | undefined {
   return errors.get(requestId);
 }
 
-export function rememberApplyError(
-  requestId: string,
-  error: unknown,
-  choices: MaterialChoices = {},
-): void {
+export function rememberApplyError(requestId: string, error: unknown): void {
   const needsChoice = error instanceof MaterialChoiceNeeded;
   const purchaseId = error instanceof MaterialLacking ? error.purchaseId : undefined;
-  errors.set(requestId, {
-    reason: errorText(error),
-    needsChoice,
-    choices: keyOf(choices),
-    purchaseId,
-  });
+  errors.set(requestId, {reason: errorText(error), needsChoice, purchaseId});
 }
 
 /** The server calls it applied, but its records went with a phone and could not be made again. */

@@ -56,5 +56,5 @@ export function waitingPurchase(
   const day = purchase.date ? ` от ${formatDate(purchase.date)}` : '';
   const other = isHere(purchase) ? null : getObject(db, purchase.object_id ?? '');
   const at = other ? ` на объект «${other.name}»` : '';
-  return {id: purchase.id, advice: `Он в закупке бригады${day}${at} - сначала примите её`};
+  return {id: purchase.id, advice: `Он в закупке бригады${day}${at} - примите и её`};
 }
