@@ -53,8 +53,9 @@ function isSumAgreed(lines: readonly ReportLine[]): boolean {
  * The lines made anew from the books, for a bill that went out: it goes on saying what the customer has
  * read, whatever its works and materials are called by now. Of a material that it bills just as much of, a
  * customer who has agreed has settled the price, whatever a corrected receipt makes of its cost, and nobody is told
- * of a few roubles; but none is settled where it went out at 0 ₽, because its receipt was still to come. Where they
- * have agreed on the sum, only other work is news, and all material stays as it was billed.
+ * of a few roubles; but none is settled where it went out at 0 ₽, because its receipt was still to come, or at more
+ * than twice its cost, by a digit too many. Where they have agreed on the sum, only other work is news, and all
+ * material stays as it was billed.
  */
 export function asSent(
   fact: readonly ReportLine[],
@@ -85,9 +86,10 @@ export function asSent(
     }
     if (!first || !earlier) return own;
     const isPriced = earlier.every(line => line.price_fact > 0 || line.price_billed > 0);
+    const isSlip = earlier.some(line => line.price_fact > first.price_fact * 2);
     // A tool costs the object but a share of the price that is billed.
     const isPriceAgreed = (isAgreed || (isSmallChange && !first.reusable)) && isPriced;
-    const isSettled = isPriceAgreed && first.kind === 'material' && !first.reusable;
+    const isSettled = isPriceAgreed && !isSlip && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
     // A line from stock can be taken back with its own write-offs, so it stays apart.
     if (isSame && !first.stock) return earlier.flatMap(line => asRecorded(line, first.price_base));

@@ -314,6 +314,15 @@ describe('after a bill for 4 900 ₽ went out', () => {
       null,
     ],
     [
+      'it is accepted, and a receipt had a digit too many',
+      ({db, deps, id, send, correctReceipt}) => {
+        send();
+        acceptReport(db, id, deps);
+        correctReceipt(7_00);
+      },
+      '4 900 ₽ → 3 640 ₽',
+    ],
+    [
       'it is accepted, a receipt is corrected, and a new version waits to be accepted',
       ({db, deps, id, send, correctReceipt}) => {
         send();
