@@ -281,7 +281,7 @@ test('where the norm asks for a little more than there is, the first answer take
   await page.getByRole('radio', {name: 'Дом'}).click();
   await volume(page).fill('192');
   await button(page, 'Провести выработку').click();
-  await answer(page, /списываете 201,6 - склад уйдёт в минус/, 'Списать, сколько есть');
+  await answer(page, /списываете 201,6 - склад уйдёт в минус/, 'Хватило того, что есть');
   await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
   expect(await books(page)).toEqual(['Дом: 17280 ₽, кабель 200', 'осталось 0']);
 });

@@ -4,18 +4,19 @@ import {elsewhere} from '#/ledger/stock/elsewhere';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {beyondStock} from './corrected-material';
 
-test.each<[string, there: number, used: number[], beyond: number[], name?: string]>([
+test.each<[string, there: number, used: number[], beyond: number[], name?: string, unit?: string]>([
   ['by the norm, most of it there', 18.2, [21], [2.8]],
   ['told by work, by the norm together', 18.2, [10.5, 10.5], [2.8]],
   ['by the norm, all of it there', 21, [21], []],
   ['by the norm, little of it there', 10, [21], []],
   ['by the norm, though it can’t have been laid of that', 15.8, [21], []],
+  ['by the norm, though so many pieces can’t come of that', 15.8, [21], [], undefined, 'шт'],
   ['counted by the user', 18.2, [20], []],
   ['by the norm, the rest under another name', 18.2, [21], [], 'Плинтус 60'],
   ['by the norm, beside another thing', 18.2, [21], [2.8], 'Уголок'],
-])('what the work takes %s', (_case, there, used, beyond, name) => {
+])('what the work takes %s', (_case, there, used, beyond, name, unit = 'м') => {
   const {db, deps, object, workType, priced, material, buy} = openWorkBooks();
-  const [site, mounting, skirting] = [object(), workType(), material({name: 'Плинтус'})];
+  const [site, mounting, skirting] = [object(), workType(), material({name: 'Плинтус', unit})];
   upsertNorm(db, {work_type_id: mounting, material_id: skirting, qty_per_unit: 1.05}, deps);
   buy(skirting, there, 124_00, site);
   if (name) buy(material({name}), 50, 124_00, site);

@@ -183,9 +183,9 @@ function normsBehind(
   );
 }
 
-/** Glue may go twice as far, but nobody lays sixty metres of fifty: there the receipt is still to come. */
+/** Glue may go twice as far, but nobody lays sixty metres or sockets of fifty: there the receipt is still to come. */
 const leastOfNorm = (unit: string): number =>
-  ['м', 'м²'].some(measure => countsAs(measure, unit)) ? 0.8 : 0.5;
+  ['м', 'м²', 'шт'].some(measure => countsAs(measure, unit)) ? 0.8 : 0.5;
 
 /**
  * What the norms ask for beyond what there is, where most of it is there: a norm only guesses. The rest of what lies

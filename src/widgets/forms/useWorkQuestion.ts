@@ -42,6 +42,10 @@ interface Booking {
   leaveOut?: (recorded: RecordedWork) => void;
 }
 
+/** What was left out with the work, no receipt writes off later. */
+const RECEIPT_TO_COME =
+  'Если взяли больше, а чек ещё не внесён, нажмите «Провести всё равно»: чек покроет недостачу.';
+
 /**
  * For the button that books work. That it stands in the books already is a question of its own: whoever goes on
  * although material is short has said nothing of it.
@@ -65,11 +69,12 @@ export function useWorkQuestion(): (booking: Booking) => void {
     const refusal = {rehearse: () => rehearse(db, write)};
     const askAboutMaterial = (bookIt: Booking['book']) => {
       const onlyRest = {text: 'Провести без уже списанного', onPress: () => bookIt(spent)};
-      const onlyThere = {text: 'Списать, сколько есть', onPress: () => bookIt(lacking)};
-      const ways = spent.length > 0 ? [onlyRest] : lacking.length > 0 ? [onlyThere] : [];
+      const onlyThere = {text: 'Хватило того, что есть', onPress: () => bookIt(lacking)};
+      const isGuessed = spent.length === 0 && lacking.length > 0;
+      const ways = spent.length > 0 ? [onlyRest] : isGuessed ? [onlyThere] : [];
       askDespite(
         'Проверьте списание',
-        warnings,
+        isGuessed ? [...warnings, RECEIPT_TO_COME] : warnings,
         {text: 'Провести всё равно', onPress: () => bookIt(), ...refusal},
         record ? correctRecord(record) : {advice, ways},
       );
