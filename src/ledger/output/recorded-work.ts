@@ -44,6 +44,8 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   left_out?: readonly string[];
   /** Works and materials of which it has all that was ever done or used there. */
   totals?: readonly string[];
+  /** Material that was told for all rooms at once, of which each has but its share. */
+  in_all?: Sums;
   /** What will stand in the books by then. */
   ahead?: readonly WorkAhead[];
 }
@@ -259,6 +261,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
   const [first] = found;
   if (!first) return null;
   const here = volumes(entered);
+  const whole = new Map([...here, ...(entered.in_all ?? [])]);
   const items = found.flatMap(record => record.items);
   const recorded = volumes({items, writeoffs: found.flatMap(record => record.writeoffs)});
   const hasOtherRooms = found.some(({record}) => !customerZone(record.note));
@@ -266,7 +269,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
   const isGuess = found.every(record => record.isLater);
   const again = new Map(
     [...recorded].map(([id, there]) => {
-      const told = isGuess ? here.get(id)! : toldAgain(there, here.get(id)!);
+      const told = isGuess ? here.get(id)! : toldAgain(there, whole.get(id)!);
       return [id, hasOtherRooms ? Math.max(there, told) : told];
     }),
   );
@@ -283,7 +286,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     note: entered.note,
     records: found.map(({record}) => record.id),
     total: first.record.total,
-    text: found.map(({record, ...lines}) => inWords(record, lines, here)).join('\n\n'),
+    text: found.map(({record, ...lines}) => inWords(record, lines, whole)).join('\n\n'),
     again,
     hasOtherRooms,
     growth: [...new Set(growth)],

@@ -119,6 +119,7 @@ export function saidWork(
 ): NewWork[] {
   const {job, object} = dictation;
   const rooms = byRoom(db, dictation, included(draft.items), draft, usedMaterial(draft));
+  const forAll = toldMaterial(db, draft).filter(line => !line.room);
   const totals = (lines: readonly (VoiceWorkLine | VoiceWriteoffLine)[]) =>
     lines.filter(line => line.isTotal).map(cardOf);
   const used = totals(draft.writeoffs);
@@ -132,6 +133,7 @@ export function saidWork(
       left_out: draft.leftOut,
       items: workOf(items.filter(line => !line.isFurther)),
       totals: [...totals(items), ...used],
+      in_all: qtyByMaterial(usedMaterial({writeoffs: forAll})),
     }));
 }
 

@@ -90,6 +90,20 @@ test('material of a room whose work stands in the books is no other room’s', (
   expect(spentByHand(db, house, '2026-03-10')).toEqual(new Map([[cable, 5]]));
 });
 
+test('of material that the evening names for all rooms, what noon has used of it is taken off', () => {
+  const {db, deps, socket, cable, dictate, asked, book} = openToldDays();
+  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 0.25}, deps);
+  const said = {reason: 'назвал сам'};
+  const [kitchen, study] = ['Кухня', 'Кабинет'].map(room => [socket, 20, {room}] as Told[number]);
+  book(dictate('2026-03-10T10:00:00.000Z', [kitchen!], [[cable, 8, said]])());
+  const day = dictate('2026-03-10T17:00:00.000Z', [kitchen!, study!], [[cable, 9.5, said]])();
+  const recorded = asked(day)!;
+  expect(recorded.text).toContain('записано 8\u00a0м, здесь 9,5');
+  const left = withoutRecorded(db, day.start, recorded, day.heard);
+  expect(included(left.writeoffs).map(({qty}) => qty)).toEqual(['1,5']);
+});
+
 test('a week that is told twice on one evening is known under whatever days it stands', () => {
   const {db, socket, breaker, dictate, asked, book} = openToldDays();
   const [first, second] = [{room: 'Класс 14'}, {room: 'Класс 15'}];
