@@ -34,8 +34,7 @@ export function askAboutSum<Line extends PurchaseLine>(
   save: (lines: Line[]) => void,
 ): void {
   // Two sacks more than were told cost more.
-  const isTold = isToldAnew && edited?.purchase.source !== 'receipt_llm';
-  if (!edited || isTold || wasBefore(db, edited.purchase.id, lines)) return save(lines);
+  if (!edited || isToldAnew || wasBefore(db, edited.purchase.id, lines)) return save(lines);
   const items = atOnePrice(edited.items);
   const kept = atPaidSum(items, lines);
   const doubt = sumDoubt({...edited, items}, lines, kept, materials);

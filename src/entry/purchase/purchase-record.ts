@@ -35,6 +35,8 @@ export interface PurchaseParams {
   materialId?: string;
   qty?: string;
   price?: string;
+  /** Set where the rest went back to the shop. */
+  returned?: string;
   /** What was told of it with the day's work, and its sum. */
   note?: string;
   amount?: string;
@@ -43,7 +45,7 @@ export interface PurchaseParams {
 /** What the form starts from. */
 export interface OpenedPurchase {
   edited: PurchaseForEdit | null;
-  /** The user has told its new quantity. */
+  /** The user has told its new quantity, and no printed sum stands against that. */
   isToldAnew?: boolean;
   /** The open item of the buy list that the form was opened for. */
   buyId: string | null;
@@ -64,10 +66,11 @@ export interface OpenedPurchase {
 /** Null when the purchase to edit is gone. */
 export function openPurchase(
   db: Database,
-  {objectId, buyId, editId, jobId, date, materialId, qty: corrected, price}: PurchaseParams,
+  {objectId, buyId, editId, jobId, date, ...told}: PurchaseParams,
   today: string,
 ): OpenedPurchase | null {
   if (editId) {
+    const {materialId, qty: corrected, price, returned} = told;
     const edited = getPurchaseForEdit(db, editId);
     const opened = edited && openedForEdit(edited);
     const [line, ...more] =
@@ -76,7 +79,8 @@ export function openPurchase(
     if (!corrected || !line || more.some(other => other.price !== line.price)) return opened;
     Object.assign(line, {qty: corrected, price: price ?? line.price});
     const lines = opened!.start.lines.filter(other => !more.includes(other));
-    return {...opened!, start: {...opened!.start, lines}, isToldAnew: true};
+    const isToldAnew = Boolean(returned) || edited!.purchase.source !== 'receipt_llm';
+    return {...opened!, start: {...opened!.start, lines}, isToldAnew};
   }
   const item = buyId ? getBuyItem(db, buyId) : null;
   const job = jobId ? liveJob(db, jobId) : null;

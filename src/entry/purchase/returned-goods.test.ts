@@ -1,4 +1,5 @@
 import {afterEach, expect, test, vi} from 'vitest';
+import {purchases} from '#/db/schema/ledger';
 import {followingRecords} from '#/ledger/buying/following-records';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -6,6 +7,8 @@ import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {editBooks} from '../../../tests/books/edited-books';
 import {askAboutFollowing} from './ask-about-following';
 import {askAboutSum} from './ask-about-sum';
+import {purchaseLines} from './purchase-form';
+import {openPurchase as openForm} from './purchase-record';
 
 vi.mock('expo-router', () => ({router: {}}));
 
@@ -69,4 +72,22 @@ test.each([
   askAboutSum(db, {edited}, items, listMaterials(db), lines => saved.push(lines));
   expect(currentDialog()?.title ?? null).toBe(asked);
   expect(saved).toEqual(asked ? [] : [items]);
+});
+
+test.each([
+  ['typed', undefined, 'Часть товара вернули?'],
+  ['read from the return receipt', 'yes', null],
+])('less of a photographed purchase is asked about where that was %s', (_, returned, asked) => {
+  const {db, cable, purchase} = openPurchase();
+  const read = {total: 4_500_00, items: [{name: 'Кабель', qty: 100, price: 45_00}]};
+  db.update(purchases)
+    .set({source: 'receipt_llm', llm_raw: JSON.stringify(read)})
+    .run();
+  const params = {editId: purchase, materialId: cable, qty: '90', returned};
+  const opened = openForm(db, params, '2026-03-12')!;
+  const lines = purchaseLines(opened.start.lines, false)!;
+  const save = vi.fn();
+  askAboutSum(db, opened, lines, listMaterials(db), save);
+  expect(currentDialog()?.title ?? null).toBe(asked);
+  expect(save).toHaveBeenCalledTimes(asked ? 0 : 1);
 });

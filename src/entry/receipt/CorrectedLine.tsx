@@ -32,7 +32,8 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   const correct = ({purchase, is, priced}: NonNullable<typeof found>) => {
     const [qty, price] = [qtyToInput(is), kopecksToInput(priced)];
     onChange({qty, price, countedIn: unit, corrects: {purchase}});
-    const params = {editId: purchase, materialId: line.target, qty, price};
+    const returned = line.corrects?.isReturn ? 'yes' : undefined;
+    const params = {editId: purchase, materialId: line.target, qty, price, returned};
     router.push({pathname: '/purchase/new', params});
   };
   return (
