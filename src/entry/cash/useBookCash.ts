@@ -18,7 +18,13 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
-import {forgivenBill, owedInstead, refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
+import {
+  forgivenBill,
+  owedInstead,
+  refundsAmong,
+  returnToCustomer,
+  wentOut,
+} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/repeated';
 import {loweredBy} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
@@ -94,7 +100,8 @@ export function useBookCash(): (input: CashInput) => void {
       const payment = {...input, category: 'customer_payment'} as const;
       // It may stand there as such already.
       const paid = {text: 'Да, оплата заказчика', onPress: () => enter(payment)};
-      if (kind === 'in' && isOther && object_id && !isBrigadeObject(db, object_id))
+      const isAsked = kind === 'in' && isOther && object_id && !isBrigadeObject(db, object_id);
+      if (isAsked && !wentOut(db, input))
         return ask(
           'Это деньги заказчика?',
           'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит. Вернули товар в магазин - уменьшите закупку, деньги встанут сами.',

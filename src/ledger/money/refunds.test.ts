@@ -6,7 +6,7 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import type {CashInput} from './cash';
 import {createCashOp, listCashOps} from './cash';
-import {owedInstead, refundsAmong, returnToCustomer, takeAsRefund} from './refunds';
+import {owedInstead, refundsAmong, returnToCustomer, takeAsRefund, wentOut} from './refunds';
 
 const EXPENSE = {kind: 'out', category: 'other', amount: 18_900_00, op_date: '2026-03-12'} as const;
 
@@ -51,6 +51,16 @@ test.each<[string, Partial<CashInput>, boolean]>([
   const {db, site} = openOverpaid();
   const op = {...EXPENSE, object_id: site, ...change};
   expect(refundsAmong(db, [op])).toEqual(expected ? [op] : []);
+});
+
+test('a deposit that comes back is known by what was paid for it', () => {
+  const {db, deps, site} = openOverpaid();
+  const back = {...EXPENSE, kind: 'in', amount: 10_000_00, object_id: site} as const;
+  createCashOp(db, {...EXPENSE, object_id: site}, deps);
+  expect(wentOut(db, back)).toBe(false);
+  createCashOp(db, {...back, kind: 'out'}, deps);
+  expect(wentOut(db, back)).toBe(true);
+  expect(wentOut(db, {...back, op_date: '2026-03-11'})).toBe(false);
 });
 
 test.each<[string, paid: number, Partial<CashInput>, owed: number | null]>([

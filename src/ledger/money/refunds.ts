@@ -1,6 +1,7 @@
-import {and, desc, eq, isNull} from 'drizzle-orm';
+import {and, desc, eq, isNull, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
@@ -87,6 +88,17 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
     return isGivenBack || (isWorthReminding(advance) && isSmallRest(rest, advance)) ? [op] : [];
   });
 }
+
+/** Whether just that much was paid out on the object before: «вернули залог за леса». */
+export const wentOut = (db: Database, {object_id, amount, op_date}: CashInput): boolean =>
+  hasLive(
+    db,
+    cashOps,
+    and(
+      ...[eq(cashOps.object_id, object_id!), eq(cashOps.amount, amount)],
+      ...[eq(cashOps.kind, 'out'), eq(cashOps.category, 'other'), lte(cashOps.op_date, op_date)],
+    ),
+  );
 
 /** Less than nothing for what he has paid ahead. */
 export function owedOn(db: Database, objectId: string): Money {
