@@ -178,12 +178,12 @@ export function askAboutSum(
 
 /** What to do about an operation whose like stands in the books already. */
 export function askAboutPaid(db: Database, like: CashOp, again: DialogButton): void {
-  const {category, object_id, op_date, amount, created_at} = like;
+  const {category, object_id, op_date, amount, note, created_at} = like;
   const place = object_id ? [`«${placeName(objectNames(db), object_id)}»`] : [];
   const paid = [cashCategoryLabel(category), ...place, `от ${formatDate(op_date)}`];
   appAlert(
     `Такая операция уже записана ${dayInWords(localDay(created_at))}`,
-    [...paid, formatRub(amount)].join(' · '),
+    [...paid, formatRub(amount), note].filter(Boolean).join(' · '),
     [
       {text: 'Открыть операцию', onPress: () => router.push(routeOf(like))},
       {...again, style: 'destructive'},
