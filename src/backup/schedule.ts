@@ -1,4 +1,4 @@
-import {abandonUpload, runCloudBackup} from '#/backup/cloud/cloud-backup';
+import {abandonUpload, cloudEnabled, runCloudBackup} from '#/backup/cloud/cloud-backup';
 import {runAutoBackup} from '#/backup/folder/auto-backup';
 import {onForeground} from '#/platform/app-state';
 import {onBooksReplaced} from './replacement';
@@ -10,15 +10,22 @@ function warn(error: unknown): void {
   console.warn('backup', error);
 }
 
+let isToCome = true;
+
+/** Whether the app was just opened, and the copy on the server is still to be made. */
+export const isCopyToCome = (): boolean => isToCome && cloudEnabled();
+
 async function makeDueCopies(): Promise<void> {
   await runAutoBackup().catch(warn);
   await runCloudBackup().catch(warn);
+  isToCome = false;
 }
 
 /** Makes the copies that are due, shortly after the start and after each return to the app. */
 export function startBackups(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const wait = () => {
+    isToCome = true;
     clearTimeout(timer);
     timer = setTimeout(() => void makeDueCopies(), WAIT_MS);
   };

@@ -247,7 +247,7 @@ test('a browser that keeps no folder tells of the server copy too', async ({page
   ).toBeVisible();
 });
 
-test('the cloud copy goes by itself on the next day, until the account is deleted', async ({
+test('the cloud copy goes by itself as the app is opened again, until the account is deleted', async ({
   page,
   standIn,
 }) => {
@@ -257,11 +257,13 @@ test('the cloud copy goes by itself on the next day, until the account is delete
   await enableCloud(page);
 
   await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
-  await page.clock.setSystemTime(Date.now() + DAY_MS);
-  await page.goto('/account');
+  await page.clock.setSystemTime(Date.now() + 4.5 * DAY_MS);
+  await page.goto('/');
   await expectReady(page);
+  await expect(shown(page, 'Копии данных нет')).toBeHidden();
   await expect.poll(() => standIn.requests(/finish$/), {timeout: 60_000}).toHaveLength(2);
 
+  await page.goto('/account');
   await button(page, /^Удалить аккаунт/).click();
   await page.getByLabel('Чтобы подтвердить, введите УДАЛИТЬ').fill('УДАЛИТЬ');
   await button(page, 'Удалить навсегда').click();

@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {lastDeliveryAt} from '#/backup/due';
 import {ONLY_HERE_IS_LOST, uncopiedWarning} from '#/backup/only-here';
+import {isCopyToCome} from '#/backup/schedule';
 import {appDb, nowIso} from '#/db/app-db';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -8,7 +9,7 @@ import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
 
 function readCopies() {
-  const warning = uncopiedWarning(appDb, nowIso());
+  const warning = isCopyToCome() ? null : uncopiedWarning(appDb, nowIso());
   return warning && {...warning, isOnPhone: lastDeliveryAt(appDb, ['phone']) !== null};
 }
 
