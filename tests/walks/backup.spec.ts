@@ -260,7 +260,8 @@ test('the cloud copy goes by itself as the app is opened again, until the accoun
   await page.clock.setSystemTime(Date.now() + 4.5 * DAY_MS);
   await page.goto('/');
   await expectReady(page);
-  await expect(shown(page, 'Копии данных нет')).toBeHidden();
+  // Waiting for it to go would take the time in which the copy is made.
+  expect(await shown(page, 'Копии данных нет').count()).toBe(0);
   await expect.poll(() => standIn.requests(/finish$/), {timeout: 60_000}).toHaveLength(2);
 
   await page.goto('/account');
