@@ -1,4 +1,3 @@
-import type {SQL} from 'drizzle-orm';
 import {and, eq, inArray, isNotNull, isNull, lte, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
@@ -19,6 +18,7 @@ import {dayFrom, daysBeside, forgottenWorkId, groupBy, writeoffDay} from '#/doma
 import {recordOrigins} from '#/ledger/crews/origins';
 import {withCrewsMaterial} from '#/ledger/crews/terms';
 import {readDismissed} from '#/ledger/dismissed-findings';
+import {enteredElsewhere} from '#/ledger/entered-elsewhere';
 
 /** A material on an object's day. */
 interface Use {
@@ -89,7 +89,7 @@ export function daysWithoutWork(
   }, lone);
   const ids = forgotten.map(({id}) => id);
   const origins = recordOrigins(db, ids);
-  const theirs = enteredElsewhere(db, 'writeoffs', isOneOf(teamVersions.record_id, ids)).all();
+  const theirs = enteredElsewhere(db, ['writeoffs'], isOneOf(teamVersions.record_id, ids)).all();
   const notOurs = new Set(theirs.map(({id}) => id));
   const own = forgotten.filter(({id}) => !origins.get(id)?.member_id && !notOurs.has(id));
   const days = groupBy(own, ({object_id, date}) => object_id + date);
@@ -99,13 +99,6 @@ export function daysWithoutWork(
 /** The days with work, and what was written off without any. */
 export function readDays(db: Database) {
   return {hasWork: workedDays(db), free: usesWithoutOutput(db)};
-}
-
-/** Only the device that a record was entered on knows what its user has said of it. */
-function enteredElsewhere(db: Database, table: 'outputs' | 'writeoffs', isMeant: SQL | undefined) {
-  const {entity, record_id, made_here} = teamVersions;
-  const isOther = and(eq(entity, table), isMeant, eq(made_here, 0));
-  return db.select({id: record_id}).from(teamVersions).where(isOther);
 }
 
 /** What the norms ask for, a row for each material of work that wrote nothing off. */
@@ -123,7 +116,7 @@ function wantedMaterial(db: Database): (Use & {id: string})[] {
         isNull(outputs.deleted_at),
         eq(material_checked, false),
         notExists(writtenOff),
-        notExists(enteredElsewhere(db, 'outputs', eq(teamVersions.record_id, id))),
+        notExists(enteredElsewhere(db, ['outputs'], eq(teamVersions.record_id, id))),
       ),
     )
     .orderBy(storageOrder(outputs))

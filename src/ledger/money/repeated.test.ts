@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {objects, purchases} from '#/db/schema/ledger';
-import {teamState} from '#/db/schema/team';
+import {teamState, teamVersions} from '#/db/schema/team';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {acceptRepeated, withoutAccepted} from '#/ledger/dismissed-findings';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
@@ -184,6 +184,7 @@ it('names work that two devices have entered, and no other of that day', () => {
   enter('Кухня', chasing, 10);
   enter('Балкон', chasing, 10);
   enter('Балкон', wiring, 5);
+  for (const crew of ['Юг', 'Север']) enter(`Бригада «${crew}»: зал`, chasing, 10);
   expect(repeatedEntries(db)).toEqual([]);
   const again = enter('балкон', chasing, 10);
   expect(repeatedEntries(db)).toMatchObject([
@@ -191,6 +192,24 @@ it('names work that two devices have entered, and no other of that day', () => {
   ]);
   enter('Бригада «Север»: балкон', chasing, 10);
   expect(repeatedEntries(db)).toMatchObject([{times: 3, target: {id: again}}]);
+});
+
+it('leaves to another device what only that one has entered again, and asked about', () => {
+  const {db, house, material, buy, priced, work, pay} = openPaid();
+  const [cable, chasing] = [material(), priced(house, 100)];
+  const entered = {
+    cash_ops: [pay(), pay()],
+    purchases: [buy(cable, 10, 20_00, house), buy(cable, 10, 20_00, house)],
+    outputs: [work(house, chasing), work(house, chasing)],
+  };
+  const receive = (at: number) => {
+    for (const [entity, ids] of Object.entries(entered))
+      db.insert(teamVersions).values({entity, record_id: ids[at]!, revision: 1}).run();
+  };
+  receive(0);
+  expect(repeatedEntries(db)).toHaveLength(3);
+  receive(1);
+  expect(repeatedEntries(db)).toEqual([]);
 });
 
 it.each<[string, {elsewhere?: number; qty?: number; doc_date?: string}, boolean]>([

@@ -42,6 +42,7 @@ import type {Bought} from '#/ledger/buying/same-purchase';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {isOwnObject} from '#/ledger/crews/links';
+import {askedHere} from '#/ledger/entered-elsewhere';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {totalToStore} from '#/ledger/limits';
 import {repeatedWork} from '#/ledger/output/recorded-work';
@@ -190,11 +191,9 @@ export function spentBefore(
   return spent.find(op => [total, ...amounts].some(sum => isToldFor(op.amount, sum))) ?? null;
 }
 
-/**
- * Operations, purchases, payouts and works that stand in the books several times alike, as they do once two
- * devices have entered the same. What comes from the owner of a crew's object isn't the user's entry.
- */
-export const REPEATED_ENTRIES: readonly ((db: Database, since?: string) => RepeatedEntry[])[] = [
+type ReadRepeated = (db: Database, since?: string) => RepeatedEntry[];
+
+const READERS: readonly ReadRepeated[] = [
   db => repeatedPayments(db),
   (db, since) =>
     repeatedOps(db, and(ne(cashOps.category, 'customer_payment'), isSince(cashOps.op_date, since))),
@@ -203,6 +202,16 @@ export const REPEATED_ENTRIES: readonly ((db: Database, since?: string) => Repea
   (db, since) => repeatedWork(db, isSince(outputs.work_date, since)),
   (db, since) => repeatedTaking(db, since ? sql`created_at >= ${since}` : undefined),
 ];
+
+/**
+ * Operations, purchases, payouts and works that stand in the books several times alike, as they do once two
+ * devices have entered the same. What comes from the owner of a crew's object isn't the user's entry.
+ */
+export const REPEATED_ENTRIES = READERS.map(
+  (read): ReadRepeated =>
+    (db, since) =>
+      askedHere(db, read(db, since)),
+);
 
 const isSince = (column: SQLiteColumn, day?: string) => (day ? gte(column, day) : undefined);
 
@@ -274,16 +283,18 @@ export function repeatedPayouts(db: Database): RepeatedEntry[] {
       const [{crew, date, amount, brigade}] = same;
       const name = brigade ? `Выплата бригаде «${brigade}»` : 'Выплата бригаде';
       const target = {screen: 'payouts'} as const;
-      return {name, date, object_id: null, amount, times: same.length, crew, target};
+      const records = same.map(({op}) => op);
+      return {name, date, object_id: null, amount, times: same.length, crew, target, records};
     });
 }
 
 /** What falsifies a bill of the object: its work and material, and what the customer has paid. */
-export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
-  ...repeatedWork(db, eq(outputs.object_id, objectId)),
-  ...repeatedPayments(db, objectId),
-  ...repeatedTaking(db, sql`place = ${objectId} AND screen = 'writeoff'`),
-];
+export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] =>
+  askedHere(db, [
+    ...repeatedWork(db, eq(outputs.object_id, objectId)),
+    ...repeatedPayments(db, objectId),
+    ...repeatedTaking(db, sql`place = ${objectId} AND screen = 'writeoff'`),
+  ]);
 
 /** Of one customer, or of all. */
 export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry[] {
@@ -322,6 +333,7 @@ function paidOnTwoObjects(db: Database): RepeatedEntry[] {
         ...{object_id: ahead.object_id, amount: ahead.amount},
         also: `на объекте «${findRow(db, objects, alsoOn)!.name}»`,
         target: {screen: 'payment', id: ahead.id},
+        records: both.map(({id}) => id),
       };
     });
 }
@@ -332,7 +344,10 @@ function paidDaysApart(db: Database, which: SQL | undefined): RepeatedEntry[] {
   const [firstDate, date] = [sql<string>`min(${op_date})`, sql<string>`max(${op_date})`];
   const apart = sql`julianday(${date}) - julianday(${firstDate})`;
   return db
-    .select({id: latestOp, date, firstDate, object_id, amount, notes: packed<string | null>(note)})
+    .select({
+      ...{id: latestOp, first: firstOp, date, firstDate, object_id, amount},
+      notes: packed<string | null>(note),
+    })
     .from(cashOps)
     .where(and(isByHand, which))
     .groupBy(object_id, amount)
@@ -342,11 +357,12 @@ function paidDaysApart(db: Database, which: SQL | undefined): RepeatedEntry[] {
       const isOther = isOtherAddress(numberIn(one), numberIn(other));
       return !isOther && !mayComeAgain(db, object_id!, amount, 0);
     })
-    .map(({id, notes: _, ...op}) => ({
+    .map(({id, first, notes: _, ...op}) => ({
       ...op,
       name: cashCategoryLabel('customer_payment'),
       times: 2,
       target: {screen: 'payment', id},
+      records: [first, id],
     }));
 }
 
@@ -371,25 +387,29 @@ function paidInRound(db: Database, which: SQL | undefined): RepeatedEntry[] {
         ...{name: cashCategoryLabel('customer_payment'), date, object_id, amount, times: 2},
         also: `без округления: ${formatRub(exact)}`,
         target: {screen: 'payment', id},
+        records: ops.map(([op]) => op),
       };
     });
 }
 
-const latestOp = sql<string>`substr(max(${cashOps.created_at} || ${cashOps.id}), -36)`;
+const opAt = (end: 'min' | 'max') =>
+  sql<string>`substr(${sql.raw(end)}(${cashOps.created_at} || ${cashOps.id}), -36)`;
+const [firstOp, latestOp] = [opAt('min'), opAt('max')];
 
 function repeatedOps(db: Database, which: SQL | undefined) {
   const {op_date: date, object_id, kind, category, amount} = cashOps;
   return db
-    .select({id: latestOp, date, object_id, category, amount, times: count()})
+    .select({id: latestOp, first: firstOp, date, object_id, category, amount, times: count()})
     .from(cashOps)
     .where(and(isByHand, which))
     .groupBy(date, object_id, kind, category, amount)
     .having(isRepeated)
     .all()
-    .map(({id, ...op}) => ({
+    .map(({id, first, ...op}) => ({
       ...op,
       name: cashCategoryLabel(op.category),
       target: {screen: 'payment', id} as const,
+      records: [first, id],
     }));
 }
 
@@ -424,6 +444,7 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
           also: firstPlace ? `на объекте «${findRow(db, objects, firstPlace)!.name}»` : 'на складе',
         }),
         target: {screen: 'purchase', ...target},
+        records: ones.map(one => one.id),
       };
     });
   });

@@ -377,18 +377,17 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
   const alike = groupBy(records, ({object_id, date, amount, works, isOfTwoDays}) =>
     [object_id, isOfTwoDays ? '' : date, amount, works].join(),
   );
-  return [...alike.values()]
-    .flatMap(byRoom)
-    .filter(same => same.length > 1)
-    .map(same => {
-      // A crew is paid for its own record, so that one stays.
-      const own = same.filter(({note}) => !crewInNote(note));
-      const {id, object_id, amount} = own.at(-1) ?? same.at(-1)!;
-      const target = {screen: 'output', id, object_id} as const;
-      const [date, firstDate] = [...new Set(same.map(one => one.date))].sort().reverse();
-      const entry = {name: 'Выработка', date: date!, object_id, amount, times: same.length, target};
-      return firstDate ? {...entry, firstDate} : entry;
-    });
+  return [...alike.values()].flatMap(byRoom).flatMap(same => {
+    // A crew is paid for its own record, so that one stays: of several the owner was asked as he accepted them.
+    const own = same.filter(({note}) => !crewInNote(note)).at(-1);
+    if (same.length === 1 || !own) return [];
+    const {id, object_id, amount} = own;
+    const target = {screen: 'output', id, object_id} as const;
+    const [date, firstDate] = [...new Set(same.map(one => one.date))].sort().reverse();
+    const records = same.map(one => one.id);
+    const entry = {name: 'Выработка', date: date!, object_id, amount, times: same.length, target};
+    return {...entry, records, ...(firstDate && {firstDate})};
+  });
 }
 
 function byRoom<Work extends Pick<Output, 'note'>>(works: readonly Work[]): Work[][] {
