@@ -1,9 +1,11 @@
 import {expect, test} from 'vitest';
 import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {setSetting} from '#/db/settings';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp} from '#/ledger/money/cash';
 import {createObject} from '#/ledger/objects/objects';
 import {createWorkType} from '#/ledger/prices/work-types';
+import {createMaterial} from '#/ledger/stock/materials';
 import {writeTeamState} from '#/sync/capture/state';
 import {openSyncingBooks} from '../../tests/sync/syncing-books';
 import {SPACE, workingMember} from '../../tests/team/member-books';
@@ -64,6 +66,10 @@ test('what the owner of a crew has refused, or never gets', async () => {
   const {db, deps, site, standIn, work, pass} = await workingMember();
   writeTeamState(db, {space: SPACE, space_confirmed: 1});
   work(10);
+  // It comes back with its purchase, on a new phone, too.
+  const material_id = createMaterial(db, {name: 'Клей', unit: 'шт', is_consumable: false}, deps);
+  const items = [{material_id, qty: 1, price: 220_00}];
+  createManualPurchase(db, {doc_date: '2026-03-10', object_id: site, items}, deps);
   await pass();
   expect(onlyHere(db)).toEqual([]);
 

@@ -8,7 +8,6 @@ import {
   buyItems,
   cashOps,
   consumptionNorms,
-  materials,
   materialStock,
   objects,
   purchases,
@@ -25,7 +24,7 @@ import {BACKUP_STALE_DAYS, backupAgeDays, isCopied, lastDeliveryAt, staleBackupD
 import {SHIPPED} from './entered-since';
 
 /** What the user has entered himself and no object in the account has needed yet. */
-const unneeded = (entity: keyof typeof SHIPPED): SQL =>
+const unneeded = (entity: 'work_types' | 'consumption_norms'): SQL =>
   sql.raw(`NOT (${SHIPPED[entity]}) AND NOT ${scope(entity, entity)}`);
 
 /** A crew member's own record: the owner, in whose account the object is, gets only his work and material. */
@@ -47,7 +46,6 @@ const OUTSIDE_ACCOUNT: [name: string, table: RecordTable, condition?: SQL][] = [
     sql`${isNull(materialStock.object_id)} AND ${ne(materialStock.own_qty, 0)}`,
   ],
   ['склад', purchases, isNull(purchases.object_id)],
-  ['склад', materials, unneeded('materials')],
   ['прайс', workTypes, unneeded('work_types')],
   ['прайс', consumptionNorms, unneeded('consumption_norms')],
   [
