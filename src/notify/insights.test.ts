@@ -124,6 +124,10 @@ test('what a customer writes under his bill waits until he pays it or the user h
     return collectInsights(db, NOW).filter(card => card.kind === 'customer_comment');
   };
   expect(await heard()).toEqual([]);
+  // An advance covers it.
+  const paid = {kind: 'in', category: 'customer_payment', object_id: site} as const;
+  const [amount, advance] = [head().total_billed, '2026-03-20'];
+  createCashOp(db, {...paid, amount, op_date: advance}, deps);
   await standIn.commentOnLink(url, 'Анна', 'Розеток было пять');
   await standIn.commentOnLink(url, 'Анна', 'И одна не работает');
   expect(await heard()).toMatchObject([
@@ -141,8 +145,7 @@ test('what a customer writes under his bill waits until he pays it or the user h
   expect(await heard()).toEqual([]);
   await standIn.commentOnLink(url, 'Анна', 'И розетка искрит');
   expect(await heard()).toMatchObject([{hint: 'Анна: И розетка искрит'}]);
-  const paid = {kind: 'in', category: 'customer_payment', op_date: '2026-04-06'} as const;
-  createCashOp(db, {...paid, object_id: site, amount: head().total_billed}, deps);
+  createCashOp(db, {...paid, amount, op_date: '2026-04-06'}, deps);
   expect(await heard()).toEqual([]);
 });
 

@@ -2,6 +2,8 @@ import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
+import {localDay} from '#/domain';
+import {lastPayments} from '#/ledger/money/cash';
 import type {CountedReport} from './billing';
 import {isAllButPaid, paymentsOn} from './billing';
 import type {LinkComment} from './link-comments';
@@ -13,7 +15,18 @@ interface OpenComment {
   comment: LinkComment;
 }
 
-/** The last comment under each bill that its customer hasn't paid, the latest first: he also accepts with a remark. */
+/** Tells whether a customer has paid a bill since that day: an advance may cover it before he has read it. */
+export function paidSince(db: Database, objectIds: readonly string[]) {
+  const payments = paymentsOn(db, objectIds);
+  const last = lastPayments(db, objectIds);
+  return ({id, objectId}: Pick<CountedReport, 'id' | 'objectId'>, day: string): boolean =>
+    isAllButPaid(payments.get(id)!) && (last.get(objectId) ?? '') >= day;
+}
+
+/**
+ * The last comment under each bill whose customer hasn't paid it since, the latest first: he also accepts with a
+ * remark.
+ */
 export function openComments(db: Database): OpenComment[] {
   const {id, object_id: objectId, period_from: from, period_to: to, comments_json} = reports;
   const commented = db
@@ -25,13 +38,13 @@ export function openComments(db: Database): OpenComment[] {
     .all();
   if (commented.length === 0) return [];
   const hidden = hiddenCommentKeys(db);
-  const payments = paymentsOn(
+  const isPaid = paidSince(
     db,
     commented.map(({report}) => report.objectId),
   );
   return commented.flatMap(({report, objectName, comments}) => {
     const comment = visibleComments(hidden, report.id, parseComments(comments)).at(-1);
-    if (!comment || isAllButPaid(payments.get(report.id)!)) return [];
+    if (!comment || isPaid(report, localDay(comment.created_at))) return [];
     return [{report, objectName, comment}];
   });
 }

@@ -1,4 +1,4 @@
-import {and, between, desc, eq, isNull, sql} from 'drizzle-orm';
+import {and, between, desc, eq, isNull, max, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import {addRow} from '#/db/add-row';
 import type {Database} from '#/db/database';
@@ -161,6 +161,20 @@ export const isCustomerPayment = and(
   // Spelt out, it is answered by an index of these few.
   sql`${cashOps.category} = 'customer_payment'`,
 );
+
+/** The day on which the customer of each has paid last. */
+export function lastPayments(
+  db: Database,
+  objectIds: readonly string[],
+): Map<string | null, string> {
+  const payments = db
+    .select({object: cashOps.object_id, date: max(cashOps.op_date)})
+    .from(cashOps)
+    .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
+    .groupBy(cashOps.object_id)
+    .all();
+  return new Map(payments.map(({object, date}) => [object, date!]));
+}
 
 /** What customers have paid, by object: of these objects, or of all. */
 export function receivedByObject(db: Database, objectIds?: readonly string[]): SumByObject {

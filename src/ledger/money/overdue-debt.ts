@@ -1,13 +1,10 @@
-import {and, max} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {Database} from '#/db/database';
-import {isOneOf} from '#/db/one-of';
-import {cashOps} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {daysSince, isWorthReminding, sumKopecks} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
-import {isCustomerPayment} from './cash';
+import {lastPayments} from './cash';
 import {objectBalances} from './home-money';
 
 /** What customers owe, by object. */
@@ -23,16 +20,6 @@ export interface OverdueDebt {
   hasPaid: boolean;
   /** Those that are owed for so long, the first made first. */
   billIds: readonly string[];
-}
-
-function lastPayments(db: Database, objectIds: readonly string[]): Map<string | null, string> {
-  const payments = db
-    .select({object: cashOps.object_id, date: max(cashOps.op_date)})
-    .from(cashOps)
-    .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
-    .groupBy(cashOps.object_id)
-    .all();
-  return new Map(payments.map(({object, date}) => [object, date!]));
 }
 
 /** Those of the debts on which the customer has paid nothing for long. */

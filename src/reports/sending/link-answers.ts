@@ -1,9 +1,11 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
+import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
-import {isAllButPaid, paymentsOn} from '#/ledger/bills/billing';
+import {localDay} from '#/domain';
 import {commentLine, newestComments, parseComments} from '#/ledger/bills/link-comments';
+import {paidSince} from '#/ledger/bills/open-comments';
 import {noteHeard} from '#/ledger/crews/heard';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Report} from '#/reports/records/records';
@@ -16,8 +18,8 @@ import {sameData} from '#/ui/hooks/query-runs';
 type LinkStatusClient = Pick<KeloClient, 'reportLinkStatus'>;
 
 /**
- * Fetches what the customer has done with the object's open links, or with all that no customer has paid yet, and
- * tells for how many reports. One that the server doesn't answer for stays as it is.
+ * Fetches what the customer has done with the object's open links, or with all that no customer has paid since they
+ * went out, and tells for how many reports. One that the server doesn't answer for stays as it is.
  */
 export async function refreshLinkStatuses(
   db: Database,
@@ -25,8 +27,14 @@ export async function refreshLinkStatuses(
   objectId?: string,
 ): Promise<number> {
   const linked = db
-    .select({id: reports.id, object_id: reports.object_id})
+    .select({
+      id: reports.id,
+      objectId: reports.object_id,
+      sent_at: reports.sent_at,
+      status: objects.status,
+    })
     .from(reports)
+    .innerJoin(objects, eq(objects.id, reports.object_id))
     .where(
       and(
         objectId ? eq(reports.object_id, objectId) : undefined,
@@ -35,14 +43,16 @@ export async function refreshLinkStatuses(
       ),
     )
     .all();
-  const payments = paymentsOn(
+  const isPaid = paidSince(
     db,
-    linked.map(({object_id}) => object_id),
+    linked.map(report => report.objectId),
   );
   let refreshed = 0;
-  for (const {id} of linked) {
-    if (!objectId && isAllButPaid(payments.get(id)!)) continue;
-    if (await hearCustomer(db, client, id).catch(() => false)) refreshed += 1;
+  for (const {sent_at, status, ...report} of linked) {
+    // On a finished object an advance has settled it, too.
+    const since = status === 'active' && sent_at ? localDay(sent_at) : '';
+    if (!objectId && isPaid(report, since)) continue;
+    if (await hearCustomer(db, client, report.id).catch(() => false)) refreshed += 1;
   }
   return refreshed;
 }
