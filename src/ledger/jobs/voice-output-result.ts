@@ -77,7 +77,7 @@ const ToldSumSchema = z.preprocess(
     day: Read.day.optional(),
     /** He has paid it himself. */
     is_expense: orUnread(z.boolean(), false).optional(),
-    /** For which he has spent it, if not all that he told is of that object. */
+    /** For which he has spent it, if not all that he told is of that object, or which the customer has paid for. */
     site: Read.textIfAny.optional(),
     /** By name: «Марина аванс дала». */
     payer: Read.textIfAny.optional(),

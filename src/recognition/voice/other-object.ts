@@ -213,22 +213,19 @@ const NO_NAME = /^(заказчи|хозя|клиент)/i;
 export function siteOfMoney(
   db: Database,
   told: ToldMoney,
-  {
-    words,
-    is_expense,
-    payer,
-    site: spentAt,
-  }: Pick<ToldSum, 'words' | 'is_expense' | 'payer' | 'site'>,
+  {words, is_expense, payer, site: named}: Pick<ToldSum, 'words' | 'is_expense' | 'payer' | 'site'>,
   here: {id: string},
 ): {id: string} | null {
-  const spentOn = spentAt ?? words;
-  if (told === 'bought') return siteMeant(spentOn, here, listObjects(db)) ?? here;
+  const paidFor = named ?? words;
+  if (told === 'bought') return siteMeant(paidFor, here, listObjects(db)) ?? here;
   const sites = payingSites(db, here);
   if (!is_expense) {
-    // «Лена» is told, and the answer has her full name: the books may have either.
-    // Of two who have paid, both answers may have the same words.
-    const isWords = sitesLike(words, sites).length > 0 && sitesCalled(words, sites).length < 2;
-    const site = siteOf(isWords ? words : (payer ?? words), here, sites);
+    // «Не Наталья, а Оля» names two, and only one has paid; of her objects his words may tell which.
+    const his = sitesLike(payer, sites);
+    const called = sitesLike(paidFor, his);
+    const likely = called.length > 0 ? called : his;
+    const ofPayer = likely.find(({id}) => id === here.id) ?? (likely.length > 1 ? null : likely[0]);
+    const site = ofPayer === undefined ? siteOf(paidFor, here, sites) : ofPayer;
     const isKnown = (site: Site) =>
       nameScore(payer ?? '', namesOf(site)) + nameScore(words, site.customer_name ?? '') > 0;
     const isNobodyKnown = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
@@ -242,5 +239,5 @@ export function siteOfMoney(
     return isNobodyKnown && isAnothers && !hasPaid() ? null : site;
   }
   const open = sites.filter(({name}) => name !== '');
-  return siteMeant(spentOn, here, open) ?? here;
+  return siteMeant(paidFor, here, open) ?? here;
 }

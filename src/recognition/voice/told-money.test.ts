@@ -242,7 +242,8 @@ test('one receipt knows each of its lines by its sum, once', () => {
   expect(told.map(({entered}) => Boolean(entered))).toEqual([true, true, true, false]);
 });
 
-test.each<[string, Pick<ToldSum, 'words' | 'payer'>, 'entered' | 'like']>([
+test.each<[string, ToldSum, 'entered' | 'like']>([
+  ['him for another object', {words: 'это за кафе, а не за гостиницу', site: 'Кафе'}, 'like'],
   ['the customer of the object', {words: 'хозяин дал двадцать'}, 'entered'],
   ['another customer, who is named', {words: 'Сергеев дал двадцать'}, 'like'],
   ['a customer without an object', {words: 'Марина дала двадцать', payer: 'Марина'}, 'like'],

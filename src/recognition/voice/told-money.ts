@@ -206,11 +206,12 @@ function waitingPurchase(db: Database, told: ToldSum, day: string): Job | undefi
   });
 }
 
-/** Whether the payment comes from whom he names, else from the customer of the object. */
+/** Whether the payment is for the object that he names, or comes from whom he names, else from the customer here. */
 function isPaidBy(db: Database, told: ToldSum, objectId: string, {object_id}: Entered): boolean {
   const sites = allSites(db);
   const customer = (id: string | null) => sites.find(site => site.id === id)?.customer_name || id;
   const site = siteOfMoney(db, 'paid', told, {id: objectId});
+  if (told.site && site) return site.id === object_id;
   const payers = site ? [site] : sitesLike(told.words, sites);
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
