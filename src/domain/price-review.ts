@@ -102,10 +102,10 @@ export function canAccept(row: ReviewRow): boolean {
 
 /**
  * Whether nothing about the row is in doubt, or the user has said what becomes of it. Any other is a
- * question: it is counted as one, and stays when the others are saved.
+ * question: it is counted as one, and stays when the others are saved. The chosen column may hold the known price.
  */
-export function isSettled({accept, isWanted, status}: ReviewRow): boolean {
-  return accept || isWanted === false || status === 'same';
+export function isSettled({accept, isWanted, status, price, current}: ReviewRow): boolean {
+  return accept || isWanted === false || status === 'same' || price === current?.price;
 }
 
 /** Ticks the row if it says all it must: as the user wants, or as long as nothing is in doubt. */

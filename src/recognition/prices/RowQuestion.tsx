@@ -24,7 +24,7 @@ type RowQuestionProps = {row: ReviewRow; onChange: (row: ReviewRow) => void};
 export function RowQuestion({row, onChange}: RowQuestionProps) {
   const {status, current, candidate} = row;
   const leave = () => onChange(leaveOut(row));
-  if (!isRecognised(row)) {
+  if (!isRecognised(row) && !isSettled(row)) {
     return (
       <>
         {row.places ? (

@@ -618,6 +618,8 @@ test('the ceiling may also be where the known prices have risen, and the user ca
     [],
   ]);
   expect(bulk(rows, 'all').some(({accept}) => accept)).toBe(false);
+  const unchanged = rows.map(row => setRowPrice(row, row.current!.price));
+  expect([openRows(unchanged).size, headingQuestions(unchanged)]).toEqual([0, []]);
   const other = answerHeading(rows, 'Потолок', 'other');
   const same = answerHeading(other, 'Потолок', 'same');
   expect([other, same].map(own => headingQuestions(own)[0]?.answer)).toEqual(['other', 'same']);

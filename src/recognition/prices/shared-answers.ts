@@ -55,9 +55,11 @@ export interface HeadingQuestion {
   answer: HeadingAnswer | null;
 }
 
+const isAskedByHeading = ({flags, price, current}: ReviewRow): boolean =>
+  flags.includes('other_heading') && price !== current?.price;
+
 export function headingQuestions(rows: readonly ReviewRow[]): HeadingQuestion[] {
-  const asked = rows.filter(({flags}) => flags.includes('other_heading'));
-  return [...groupBy(asked, ({incoming}) => headingOf(incoming))]
+  return [...groupBy(rows.filter(isAskedByHeading), ({incoming}) => headingOf(incoming))]
     .filter(([, same]) => same.length > 1)
     .map(([heading, same]) => {
       const answers = new Set(same.map(answerOf));
@@ -76,8 +78,7 @@ export function answerHeading(
   answer: HeadingAnswer,
 ): ReviewRow[] {
   const say = answer === 'same' ? asSameWork : asOtherWork;
-  const isAsked = ({flags, incoming}: ReviewRow) =>
-    flags.includes('other_heading') && headingOf(incoming) === heading;
+  const isAsked = (row: ReviewRow) => isAskedByHeading(row) && headingOf(row.incoming) === heading;
   return rows.map(row => (isAsked(row) ? say(row) : row));
 }
 
