@@ -53,6 +53,18 @@ test('a line says how sure its material is, and when to recount', () => {
   expect(proposalTitle(writeoff)).toBe('списание - корректировка склада (1)');
 });
 
+test('works that are joined say which price stays', () => {
+  const cleaning = {id: 'c', name: 'Чистка сплит-системы', unit: 'шт', default_price: 3150_00};
+  const merge = (drop: typeof cleaning): AssistantProposal => {
+    return {id: 'p', reason: '', kind: 'merge_works', keep: cleaning, drop};
+  };
+  const text = '«Чистка» → в «Чистка сплит-системы» (шт)';
+  expect(rowsOf(merge({...cleaning, name: 'Чистка'}))).toEqual([text]);
+  expect(rowsOf(merge({...cleaning, name: 'Чистка', default_price: 2500_00}))).toEqual([
+    `${text}|Цена 2 500 ₽ пропадёт, останется |3 150 ₽`,
+  ]);
+});
+
 test('an item to buy says who brings it', () => {
   const item = {key: 0, include: true, name: 'Гипс', unit: 'кг', due_date: null, note: null};
   const drafts = [

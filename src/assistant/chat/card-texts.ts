@@ -105,7 +105,11 @@ function bodyOf(proposal: AssistantProposal): CardBody {
 const FOR_GOOD = 'Отменить нельзя: проверьте, что это одно и то же.';
 
 function mergeRow({keep, drop}: AssistantProposal<'merge_materials' | 'merge_works'>): CardRow {
-  return {text: `«${drop.name}» → в «${keep.name}» (${keep.unit})`};
+  const text = `«${drop.name}» → в «${keep.name}» (${keep.unit})`;
+  const [stays, goes] = [keep.default_price, drop.default_price];
+  return stays === undefined || goes === undefined || stays === goes
+    ? {text}
+    : {text, sub: `Цена ${formatRub(goes)} пропадёт, останется `, strong: formatRub(stays)};
 }
 
 function pricesBody({objectName, changes, skipped}: AssistantProposal<'set_prices'>): CardBody {

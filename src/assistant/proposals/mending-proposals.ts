@@ -29,7 +29,9 @@ function mergedPair(keep: MergedRecord, drop: MergedRecord) {
       `Разные единицы: «${keep.name}» — ${keep.unit}, «${drop.name}» — ${drop.unit}. Объединять нельзя.`,
     );
   }
-  const record = ({id, name, unit}: MergedRecord) => ({id, name, unit});
+  const record = ({id, name, unit, default_price}: MergedRecord) => {
+    return {id, name, unit, ...(default_price !== undefined && {default_price})};
+  };
   return {keep: record(keep), drop: record(drop)};
 }
 

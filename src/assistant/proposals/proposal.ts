@@ -29,6 +29,8 @@ export interface MergedRecord {
   id: string;
   name: string;
   unit: string;
+  /** Of a work: only that of the kept one stays. */
+  default_price?: Money;
 }
 
 /** How the price of a work is to change, whatever it is by then. */
