@@ -32,7 +32,7 @@ function openSite() {
   const books = openBilledBooks('2026-03-10T09:00:00.000Z');
   const {db, deps, object, material, buy, report, payment} = books;
   const dacha = object('Дача', {status: 'done', created_at: '2026-01-01T00:00:00.000Z'});
-  const house = object('Дом');
+  const house = object('Дом', {customer_name: 'Ольга'});
   const cable = material();
   buy(cable, 100, 5000);
   buy(cable, 3, 0, house, {is_customer_supplied: true});
@@ -83,22 +83,27 @@ const HOUSE_MONEY = {
 };
 
 describe('the model is told, in rubles,', () => {
-  it('the month at a glance', () => {
-    expectWritten(openSite().read('get_overview', {}), {
+  it('the month at a glance, and the one before', () => {
+    const {db, read} = openSite();
+    const money_month = {
+      revenue: 4300.5,
+      work_fact: 4000.5,
+      reports_markup_and_edits: 300,
+      material_sold_by_reports: 0,
+      work_without_sent_report: 1000.5,
+      material_cost: 600,
+      consumables: 0,
+      crew_labor: 0,
+      margin: 3700.5,
+      cash_in: 2500,
+      cash_out: 6000,
+    };
+    const inApril = READ_TOOLS.get_overview(db, {}, '2026-04-01');
+    expect(inApril).toMatchObject({money_last_month: money_month});
+    expectWritten(read('get_overview', {}), {
       month: MARCH,
-      money_month: {
-        revenue: 4300.5,
-        work_fact: 4000.5,
-        reports_markup_and_edits: 300,
-        material_sold_by_reports: 0,
-        work_without_sent_report: 1000.5,
-        material_cost: 600,
-        consumables: 0,
-        crew_labor: 0,
-        margin: 3700.5,
-        cash_in: 2500,
-        cash_out: 6000,
-      },
+      money_month,
+      money_last_month: Object.fromEntries(Object.keys(money_month).map(key => [key, 0])),
       margin_by_object: [
         {name: 'Дом', revenue: 4300.5, material_cost: 600, crew_labor: 0, margin: 3700.5},
       ],
@@ -114,7 +119,7 @@ describe('the model is told, in rubles,', () => {
     const {read, house, dacha, object, deps} = openSite();
     object('Снесённый', {deleted_at: deps.now()});
     expectWritten(read('list_objects', {}), [
-      {id: house, name: 'Дом', status: 'active', ...HOUSE_MONEY},
+      {id: house, name: 'Дом', status: 'active', customer: 'Ольга', ...HOUSE_MONEY},
     ]);
     expect(read('list_objects', {status: 'done'})).toMatchObject([{id: dacha, debt: -500}]);
     expect(read('list_objects', {status: 'all'})).toMatchObject([{id: house}, {id: dacha}]);
@@ -135,6 +140,7 @@ describe('the model is told, in rubles,', () => {
       id: house,
       name: 'Дом',
       status: 'active',
+      customer: 'Ольга',
       finance: HOUSE_MONEY,
       reports: [
         {period: '2026-03-01..2026-03-05', status: 'sent', billed: 3300},

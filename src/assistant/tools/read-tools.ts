@@ -5,8 +5,9 @@ import {isOneOf} from '#/db/one-of';
 import {reports} from '#/db/schema/records';
 import type {AuditFinding, BilledObjectFinance, Money, ObjectStatus} from '#/domain';
 import {monthPeriod, OBJECT_STATUSES, roundQty} from '#/domain';
-import {getHomeMoney} from '#/ledger/money/home-money';
-import {marginByObject} from '#/ledger/money/margin';
+import type {PeriodMoney} from '#/ledger/money/home-money';
+import {getHomeMoney, periodMoney} from '#/ledger/money/home-money';
+import {marginByObject, periodOf} from '#/ledger/money/margin';
 import {materialOnNoObject} from '#/ledger/money/margin-texts';
 import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
@@ -47,7 +48,8 @@ export const READ_TOOLS: {[Name in ReadToolName]: ReadTool<Name>} = {
 
 /** The money is that of the margin sheet, whose month runs to its end; other tools take no later day than today. */
 function overview(db: Database, today: string) {
-  const month = monthPeriod(new Date(`${today}T00:00`));
+  const now = new Date(`${today}T00:00`);
+  const month = monthPeriod(now);
   const money = getHomeMoney(db, month);
   const byObject = marginByObject(db, month);
   const objects = listObjects(db, OBJECT_STATUSES);
@@ -58,19 +60,8 @@ function overview(db: Database, today: string) {
     found.filter(finding => finding.severity === severity).length;
   return {
     month: {from: month.from, to: today},
-    money_month: {
-      revenue: rubles(money.revenue),
-      work_fact: rubles(money.earned),
-      reports_markup_and_edits: rubles(money.billedExtra),
-      material_sold_by_reports: rubles(money.billedMaterial),
-      work_without_sent_report: rubles(money.notReported),
-      material_cost: rubles(money.material),
-      consumables: rubles(money.consumables),
-      crew_labor: rubles(money.labor),
-      margin: rubles(money.margin),
-      cash_in: rubles(money.cashIn),
-      cash_out: rubles(money.cashOut),
-    },
+    money_month: moneyFigures(money),
+    money_last_month: moneyFigures(periodMoney(db, periodOf('prev', now))),
     margin_by_object: byObject.slice(0, MOST_ROWS).map(({name, revenue, material, ...object}) => ({
       name,
       revenue: rubles(revenue),
@@ -93,6 +84,20 @@ function overview(db: Database, today: string) {
     },
   };
 }
+
+const moneyFigures = (money: PeriodMoney) => ({
+  revenue: rubles(money.revenue),
+  work_fact: rubles(money.earned),
+  reports_markup_and_edits: rubles(money.billedExtra),
+  material_sold_by_reports: rubles(money.billedMaterial),
+  work_without_sent_report: rubles(money.notReported),
+  material_cost: rubles(money.material),
+  consumables: rubles(money.consumables),
+  crew_labor: rubles(money.labor),
+  margin: rubles(money.margin),
+  cash_in: rubles(money.cashIn),
+  cash_out: rubles(money.cashOut),
+});
 
 /** What the sent reports bill, by object and by whether the customer has accepted them. */
 function sentBills(db: Database, objectIds: readonly string[]) {
@@ -136,20 +141,22 @@ function objectsWithMoney(db: Database, {status: asked = 'active'}: ToolArgs<'li
   const objects = listObjects(db, asked === 'all' ? OBJECT_STATUSES : [asked]).slice(0, MOST_ROWS);
   const ids = objects.map(object => object.id);
   const [finance, bills] = [getObjectsFinance(db, ids), sentBills(db, ids)];
-  return objects.map(({id, name, status}) => ({
+  return objects.map(({id, name, status, customer_name: customer}) => ({
     id,
     name,
     status,
+    customer,
     ...financeFigures(finance.get(id)!, bills.get(id)),
   }));
 }
 
 function objectInDetail(db: Database, {object_id}: ToolArgs<'get_object'>) {
-  const {id, name, status} = namedObject(db, object_id);
+  const {id, name, status, customer_name: customer} = namedObject(db, object_id);
   return {
     id,
     name,
     status,
+    customer,
     finance: financeFigures(getObjectFinance(db, id), sentBills(db, [id]).get(id)),
     reports: listObjectReports(db, id)
       .sort((a, b) => Date.parse(b.period.to) - Date.parse(a.period.to))
