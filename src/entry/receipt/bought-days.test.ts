@@ -72,6 +72,24 @@ test.each<[string, today: ReceiptItem[], total: number | null, purchases: string
   expect(booked).toEqual(right);
 });
 
+test('as much for another object, told in the same breath, is no repeat', () => {
+  const {db, deps, object} = openBooks();
+  const result_json = JSON.stringify({...RECEIPT, items: [CANS]});
+  const found = [object(), object()].map(object_id => {
+    const context = {kind: 'voice_receipt', object_id, ctx: {}} as const;
+    const id = enqueueJob(db, {payload_uri: null, context}, deps);
+    takeJob(db, id, 0);
+    settleJob(db, id, {status: 'done', result_json});
+    const opened = openJobReceipt(getJob(db, id))!;
+    const {fields} = openForm(readReceipt(db, opened), opened.day)!;
+    const input = receiptInput({...fields, docDate: opened.day}, 'voice');
+    const before = bookedBefore(db, input, getJob(db, id));
+    postJobReceipt(db, id, input, deps);
+    return before;
+  });
+  expect(found).toEqual([null, null]);
+});
+
 test.each([
   ['на Лермонтова', null, 'Лермонтова 7'],
   ['Ольге', 'Лермонтова 7', 'Чапаева 12'],

@@ -85,8 +85,9 @@ export function bookedBefore(
     ...coming.filter(one => daysBetween(one, entered) <= days),
   ];
   const others = new Set(standing(db, 'purchase', leftOut));
-  const isBeside = ({told_at, doc_date}: Known) =>
-    job?.kind === 'voice_receipt' && told_at === job.created_at && doc_date !== input.doc_date;
+  // What was told in one breath for two days or objects was sorted into a purchase each.
+  const isBeside = ({told_at}: Known) =>
+    job?.kind === 'voice_receipt' && told_at === job.created_at;
   const isOther = (one: Known) => others.has(one.id) || isBeside(one);
   const near = readAll(DAYS_APART).filter(one => !isOther(one));
   const known = near.filter(isOfPayer);
