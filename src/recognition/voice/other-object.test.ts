@@ -165,6 +165,8 @@ test.each([
   ['у Виктора Ивановича', 'Мира 5', null],
   ['у Алексея', 'Мира 5', null],
   ['на Гагарина у Павла', 'Мира 5', null],
+  ['У Кирилла на террасе', 'Мира 5', null],
+  ['у Кирилла на Садовой', 'Мира 5', 'Садовая 12'],
 ])('«%s» on «%s» means another object: %s', (said, chosen, meant) => {
   const site = SITES.find(({name}) => name === chosen)!;
   expect(siteMeant(said, site, SITES)?.name ?? null).toBe(meant);

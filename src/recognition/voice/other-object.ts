@@ -126,17 +126,21 @@ const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ')
 
 const wordsOf = (site: Site) => [namesOf(site), site.address].join(' ');
 
-/** «На Мичурина у Сергея» isn't the flat in Лесная улица that Сергей has. */
-function isElsewhere(said: string, sites: readonly Site[]): boolean {
-  const isKnown = (place: string) => sites.some(site => nameScore(place, wordsOf(site)) > 0);
-  const places = said.matchAll(/(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu);
-  return [...places].some(([, place = '']) => !isKnown(place));
+const PLACES = /(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu;
+const PEOPLE = /(?:^|\s)[Уу]\s+(\p{Lu}\p{L}{2,})/gu;
+
+/** «На Мичурина у Сергея» isn't his flat in Лесная, and «на Лесной у Кирилла» no other customer's. */
+function possible<Place extends Site>(said: string, sites: readonly Place[]): readonly Place[] {
+  const isNew = (name: string) => sites.every(site => nameScore(name, wordsOf(site)) === 0);
+  const namesNew = (names: RegExp) =>
+    [...said.matchAll(names)].some(([, name = '']) => isNew(name));
+  if (namesNew(PLACES)) return [];
+  return namesNew(PEOPLE) ? sites.filter(({customer_name}) => !customer_name) : sites;
 }
 
 /** Those that have most of the words; of several, those in work. */
 function likeliest<Place extends Site>(said: string, sites: readonly Place[]): Place[] {
-  if (isElsewhere(said, sites)) return [];
-  const scored = sites.map(site => ({site, score: nameScore(said, wordsOf(site))}));
+  const scored = possible(said, sites).map(site => ({site, score: nameScore(said, wordsOf(site))}));
   const most = Math.max(1, ...scored.map(({score}) => score));
   const best = scored.flatMap(({site, score}) => (score === most ? site : []));
   const inWork = best.filter(({status}) => status === 'active');
