@@ -51,14 +51,16 @@ test.each([
 test('the receipt form is warned of lines without a material', () => {
   const said = ['Кабель ВВГ', 'Гипс'].map(name => ({name, qty: 2, unit: 'м'}));
   const lines = matchLines(stocked().db, said, 'receipt');
-  expect(receiptPrefill(lines)).toMatchObject({
+  const bought = {supplier: 'Климат-Опт', doc_date: '2026-03-09'};
+  expect(receiptPrefill({lines, ...bought})).toMatchObject({
+    ...bought,
     warnings: [expect.stringContaining('не нашёл на складе')],
     items: [
       {unit: 'м.', amount: 12_000, confidence: 1},
       {unit: 'м', amount: 0, confidence: 0.5},
     ],
   });
-  expect(receiptPrefill(lines.slice(0, 1)).warnings).toEqual([]);
+  expect(receiptPrefill({lines: lines.slice(0, 1)}).warnings).toEqual([]);
 });
 
 test('an item to buy takes a material by its very name, in whatever unit, and no day that has passed', () => {

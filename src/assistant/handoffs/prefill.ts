@@ -1,5 +1,5 @@
 import {MAX_BULK_PRICE} from '#/assistant/prices/price-ops';
-import type {MatchedLine, PulledWork} from '#/assistant/proposals/proposal';
+import type {AssistantProposal, MatchedLine, PulledWork} from '#/assistant/proposals/proposal';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
@@ -125,10 +125,14 @@ export function buyPrefill(
 }
 
 /** The assistant's lines as if they had been read from a receipt. */
-export function receiptPrefill(lines: readonly MatchedLine[], now = new Date()): ReceiptResult {
+export function receiptPrefill({
+  lines,
+  supplier,
+  doc_date = toIsoDate(new Date()),
+}: Pick<AssistantProposal<'receipt'>, 'lines' | 'supplier' | 'doc_date'>): ReceiptResult {
   return {
-    supplier: null,
-    doc_date: toIsoDate(now),
+    supplier: supplier ?? null,
+    doc_date,
     total: null,
     source: 'voice',
     transcript: null,

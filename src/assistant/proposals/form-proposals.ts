@@ -26,11 +26,11 @@ export function proposePricePull(
 
 export function proposeReceipt(
   db: Database,
-  {object_id, lines}: ToolArgs<'propose_receipt'>,
+  {object_id, lines: said, ...bought}: ToolArgs<'propose_receipt'>,
   id: string,
 ): AssistantProposal<'receipt'> {
-  const place = placeOf(db, object_id);
-  return {id, reason: '', kind: 'receipt', ...place, lines: matchLines(db, lines, 'receipt')};
+  const lines = matchLines(db, said, 'receipt');
+  return {id, reason: '', kind: 'receipt', ...placeOf(db, object_id), lines, ...bought};
 }
 
 export function proposeWriteoff(

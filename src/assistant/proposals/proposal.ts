@@ -61,7 +61,7 @@ interface Changes {
   };
   audit_fix: {findingId: string; title: string; detail: string; fix: AuditFix};
   price_pull: {objectId: string; objectName: string; works: PulledWork[]};
-  receipt: OnObject & {lines: MatchedLine[]};
+  receipt: OnObject & {lines: MatchedLine[]; supplier?: string; doc_date?: string};
   writeoff: OnObject & {lines: MatchedLine[]};
   buy_add: OnObject & {drafts: VoiceBuyDraft[]};
 }

@@ -68,9 +68,10 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
   return {...start, from, files: jobFiles(job)};
 }
 
-export function openProposedReceipt({lines, objectId}: Handoff<'receipt'>): OpenedReceipt {
-  const day = toIsoDate(new Date());
-  const result = receiptPrefill(lines);
+export function openProposedReceipt(proposal: Handoff<'receipt'>): OpenedReceipt {
+  const {objectId} = proposal;
+  const result = receiptPrefill(proposal);
+  const day = namedDay(result.doc_date, toIsoDate(new Date()));
   const none = {photographed: null, files: [], isReturn: false, draft: null};
   return {result, day, from: 'voice', objectId, ...none};
 }

@@ -161,8 +161,13 @@ export const ASSISTANT_TOOLS = {
     {object_id: Id},
   ),
   propose_receipt: tool(
-    'Приход материала со слов: откроется форма прихода. object_id null — на склад. price_rub — только названная цена за единицу.',
-    {object_id: Id.nullable(), lines: lines({...materialLine, price_rub: Rubles.optional()})},
+    'Приход материала со слов: откроется форма прихода. object_id null — на склад. price_rub — только названная цена за единицу, supplier и doc_date — названные магазин и день покупки.',
+    {
+      object_id: Id.nullable(),
+      lines: lines({...materialLine, price_rub: Rubles.optional()}),
+      supplier: z.string().max(200).optional(),
+      doc_date: CalendarDate.optional(),
+    },
   ),
   propose_writeoff: tool(
     'Списание материала со слов: откроется форма списания. object_id null — корректировка склада.',
