@@ -121,6 +121,12 @@ it('asks about material that the work of the day has taken, too', () => {
       record,
     },
   ]);
+  const later = (qty: number) =>
+    takenByWork(db, house, '2026-03-14', cards, [{material_id: fitting, qty}]);
+  expect(later(9)).toMatchObject([
+    {text: expect.stringContaining('9\u00a0шт за 11 марта уже списано с работой') as string},
+  ]);
+  expect(later(2)).toEqual([]);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import {and, eq, isNull, ne} from 'drizzle-orm';
+import {and, eq, isNull, lte, max, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, materialStock, outputs, writeoffs} from '#/db/schema/ledger';
@@ -64,7 +64,7 @@ const isAlike = (a: Card | undefined, b: Card) =>
 const spentAlready = (
   {name, unit}: Card,
   qty: Quantity,
-  when: 'за этот день' | 'после этого дня' | 'здесь',
+  when: string,
   by: 'вручную' | 'с работой',
 ) => `«${name}»: ${qtyWithUnit(qty, unit)} ${when} уже списано ${by}.`;
 
@@ -133,8 +133,18 @@ export function beyondSpent(
   });
 }
 
+const lastWorkedOn = (db: Database, objectId: string, day: string): string | null =>
+  db
+    .select({last: max(outputs.work_date)})
+    .from(outputs)
+    .where(
+      and(eq(outputs.object_id, objectId), lte(outputs.work_date, day), isNull(outputs.deleted_at)),
+    )
+    .get()?.last ?? null;
+
 /**
- * Names what the work of the day has taken already, with the record that holds it. About as much of another size
+ * Names what the work of the day has taken already, with the record that holds it; on a day without any, just as much
+ * that the last work took: «спиши три решётки, что в пятницу поставили». About as much of another size
  * was used in place of what the norm names; anything else came on top. Without a day the lines are of what lies on the
  * object, and only another size is looked for, in all work since they came there.
  */
@@ -146,6 +156,8 @@ export function takenByWork(
   lines: readonly WriteoffLine[],
 ): WriteoffIssue[] {
   const {material_id, qty, created_at, deleted_at, output_id} = writeoffs;
+  const worked = day && (lastWorkedOn(db, objectId, day) ?? day);
+  const isEarlier = worked !== day;
   const spent = db
     .select({record: outputs.id, material_id, qty, created_at})
     .from(outputs)
@@ -153,7 +165,7 @@ export function takenByWork(
     .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
     .where(
       and(
-        day ? workOf(objectId, day) : eq(outputs.object_id, objectId),
+        worked ? workOf(objectId, worked) : eq(outputs.object_id, objectId),
         isNull(outputs.deleted_at),
       ),
     )
@@ -171,14 +183,15 @@ export function takenByWork(
     // Whoever goes to correct the record takes the figure along.
     const here = `Здесь - ${qtyWithUnit(qty, card.unit)}.`;
     if (same !== undefined) {
-      if (!day) return [];
-      const text = `${spentAlready(card, same, 'за этот день', 'с работой')} Не спишите второй раз. ${here}`;
+      if (!worked || (isEarlier && same !== qty)) return [];
+      const when = isEarlier ? `за ${dayInWords(worked)}` : 'за этот день';
+      const text = `${spentAlready(card, same, when, 'с работой')} Не спишите второй раз. ${here}`;
       return {material_id: id, text, record: recordOf(id)};
     }
     const instead = [...byMaterial].find(
       ([other, used]) => isAlike(cards.get(other), card) && isAboutSame(used, qty),
     );
-    if (!instead) return [];
+    if (!instead || isEarlier) return [];
     const [other, used] = instead;
     const when = day ? 'за этот день' : 'здесь';
     const text = `${spentAlready(cards.get(other)!, used, when, 'с работой')} Если вместо него взяли «${card.name}», замените материал в записи работы. ${here}`;
