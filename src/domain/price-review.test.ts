@@ -258,6 +258,17 @@ test('of two rows on one known work the user is asked about the one of another n
   ]);
 });
 
+test.each([
+  [[100, 125], 'similar'],
+  [[100, 125, 160], 'new'],
+])('a known duct is asked about for two diameters, and is none of three: %j', (sizes, status) => {
+  const duct = {id: 'duct', name: 'Монтаж воздуховода', unit: 'м', price: 165000};
+  const rows = sizes.map((size, i) =>
+    incoming(`Монтаж воздуховода d ${size}`, 90000 + 10000 * i, {unit: 'м'}),
+  );
+  expect(buildReview(rows, [duct], 'file').map(row => row.status)).toEqual(sizes.map(() => status));
+});
+
 describe('the edited template', () => {
   const outlet = {id: 'a', name: 'Розетка', unit: 'шт', price: 50000};
   const outletPoint = {id: 'b', name: 'Розетка', unit: 'точка', price: 70000};

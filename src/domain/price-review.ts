@@ -69,6 +69,8 @@ export const LOW_CONFIDENCE = 0.7;
 export const BIG_CHANGE = 0.5;
 /** How many times the price of its namesakes in the same list a work may cost without a question. */
 const FAR_OFF = 3;
+/** So many lines of a list may each be the known work that they resemble. */
+const MOST_ALIKE = 2;
 
 export function isBigChange(price: Money, ref: WorkRef): boolean {
   return Math.abs(price - ref.price) > BIG_CHANGE * Math.max(ref.price, 1);
@@ -148,7 +150,7 @@ export function buildReview(
     incoming: row,
     match: matchIncoming(row, known, source),
   }));
-  const rows = askAboutShared(offerUntaken(matched, refs));
+  const rows = apartFromOne(askAboutShared(offerUntaken(matched, refs)));
   const headings = originsOf(origins.lines);
   const places = possiblePlaces(rows, known, headings);
   const elsewhere = fromElsewhere(rows, headings, origins.untouched);
@@ -315,6 +317,18 @@ function askAboutShared(rows: readonly Matched[]): Matched[] {
     const alike = likeness(incoming, match.ref);
     const isNamesake = workNameKey(incoming.name) === workNameKey(match.ref.name);
     return isNamesake && !alike.unitDiffers ? row : {incoming, match: alike};
+  });
+}
+
+/** «Монтаж воздуховода» is none of seven diameters, each at a price of its own. */
+function apartFromOne(rows: readonly Matched[]): Matched[] {
+  const candidateOf = ({match}: Matched) =>
+    match.kind === 'similar' && match.score < 1 ? match.ref.id : null;
+  const sharing = groupBy(rows, candidateOf);
+  return rows.map(row => {
+    const candidate = candidateOf(row);
+    const isOneOfMany = candidate !== null && sharing.get(candidate)!.length > MOST_ALIKE;
+    return isOneOfMany ? {...row, match: {kind: 'none'}} : row;
   });
 }
 
