@@ -386,8 +386,9 @@ const storedText = (db: Database, id: string): string =>
 
 /** Whether these lines would give the customer but another copy of the document that he has. */
 export function isCopy(db: Database, id: string, lines: readonly ReportLine[]): boolean {
-  const {sent_at, edited_at, format, link_id} = liveReport(db, id);
-  const isHeld = sent_at !== null && edited_at === null && format !== 'verbal' && link_id === null;
+  const {sent_at, edited_at, format, link_id, link_status} = liveReport(db, id);
+  const isOpen = link_id === null || link_status === 'active';
+  const isHeld = sent_at !== null && edited_at === null && format !== 'verbal' && isOpen;
   return isHeld && billedText(lines) === storedText(db, id);
 }
 

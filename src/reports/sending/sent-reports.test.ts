@@ -108,7 +108,8 @@ describe('sending', () => {
     ['another price', false, {}, 900_00],
     ['what was changed after it went out', false, {edited_at: NOW}],
     ['what was agreed on by word', false, {format: 'verbal'}],
-    ['what the customer has as a link', false, LINK],
+    ['what the customer has as a link', true, {...LINK, link_status: 'active'}],
+    ['what he had under a link that is closed', false, {...LINK, link_status: 'revoked'}],
     ['a draft', false, {sent_at: null}],
   ])('is no new version where it is %s: %s', (_, expected, values = {}, price = 1_000_00) => {
     const {db, deps, report} = open();
