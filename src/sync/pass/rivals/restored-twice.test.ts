@@ -96,3 +96,30 @@ test.each<[string, onPhone: Acts, onDesk: Acts, number]>([
     expectSameEverywhere();
   },
 );
+
+test.each<[Act, Act]>([
+  ['corrects the output to 2 m', 'deletes the output'],
+  ['corrects the payment to 2000', 'deletes the payment'],
+  ['corrects the purchase to 12 m', 'deletes the purchase'],
+  ['corrects the write-off to 4 m', 'deletes the write-off'],
+  ['corrects the move to 2 m', 'deletes the move'],
+])('what one %s and the other deletes comes back only once', async (corrects, deletes) => {
+  const {devices, act} = await openDevices();
+  const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
+  // Nothing may have used what was bought.
+  if (deletes === 'deletes the purchase') act('phone', ['deletes the write-off'], -1);
+  for (const device of [phone, desk]) await device.sync();
+  act('desk', [corrects], 0);
+  act('phone', [deletes], 1);
+  for (const device of [phone, desk, phone]) await device.sync(true);
+  const [line] = listTrash(phone.db, phone.deps);
+  act('desk', [BACK], 2);
+  for (const device of [desk, phone]) expect(await device.sync()).toMatchObject(DONE);
+  act('phone', [], 3);
+  expect(listTrash(phone.db, phone.deps).map(({id}) => id)).not.toContain(line!.id);
+  expectRefused(
+    phone.db,
+    () => restoreFromTrash(phone.db, line!.id, phone.deps),
+    'Запись уже на месте - её вернули на другом устройстве',
+  );
+});
