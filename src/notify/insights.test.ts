@@ -74,6 +74,11 @@ test('records of crews wait on their object until the owner has decided', async 
   expect(shown()).toMatchObject([{hint, action}]);
   await storeFeed(db, [{...asked, unaccept_answer: 'kept'}]);
   expect(shown()).toEqual([]);
+  const undone = {...first, unaccepted_at: NOW.toISOString()};
+  await storeFeed(db, [undone]);
+  expect(shown()).toHaveLength(1);
+  await storeFeed(db, [{...undone, unaccept_reason: 'Не тот объект'}]);
+  expect(shown()).toEqual([]);
 });
 
 test('a report whose records are all accepted waits for the owner, too', async () => {

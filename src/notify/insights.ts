@@ -24,7 +24,7 @@ import {
 import {PERHAPS_ENTERED} from '#/domain/under-other-name';
 import {commentLine} from '#/ledger/bills/link-comments';
 import {openComments} from '#/ledger/bills/open-comments';
-import type {ChipKey} from '#/ledger/crews/chips';
+import type {ChipKey, RequestChip} from '#/ledger/crews/chips';
 import {crewInbox} from '#/ledger/crews/inbox';
 import {isActiveBrigadeObject} from '#/ledger/crews/links';
 import {objectRecords, refusedWork} from '#/ledger/crews/potential';
@@ -104,7 +104,9 @@ export function hideInsight(
 
 /** What crews wait for, by object, the one with the most records first. */
 function crewRecords(db: Database): InsightCard[] {
-  const waiting = crewInbox()?.forOwner(db) ?? [];
+  // What a crew has had undone with a reason, it corrects first.
+  const isCrewsTurn = ({key, detail}: RequestChip) => key === 'unaccepted' && detail !== null;
+  const waiting = (crewInbox()?.forOwner(db) ?? []).filter(({chip}) => !isCrewsTurn(chip));
   const reports = crewInbox()?.openReports(db);
   if (waiting.length === 0 && !reports?.size) return [];
   const byObject = groupBy(waiting, row => row.request.object_id);

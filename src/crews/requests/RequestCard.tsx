@@ -7,13 +7,14 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {applyError} from '#/team/owner/apply/outcomes';
 import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
-import {usedText} from '#/team/owner/inbox/inbox-row';
+import {inboxRow, usedText} from '#/team/owner/inbox/inbox-row';
 import {storeAnswer} from '#/team/owner/inbox/stored-requests';
 import {openProposals, proposalText} from '#/team/proposals/proposal';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {SoftChip} from '#/widgets/crews/SoftChip';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {askToAccept} from './ask-to-accept';
 import {
@@ -74,6 +75,7 @@ export function RequestCard({session, req, materials, reason, busy, run}: Reques
             <Muted>Примется «получено, без прихода» - на ваш склад и в деньги не войдёт.</Muted>
           )}
           <Muted>{req.note ? `${crew} · ${req.note}` : crew}</Muted>
+          {pending && req.unaccepted_at && <SoftChip chip={inboxRow(req).chip} />}
           <RequestLines
             req={req}
             materials={materials}
