@@ -20,6 +20,7 @@ import {noteOtherDevice} from '#/sync/capture/state';
 import {noteUndoAsked} from '#/team/member/drafts/undo-asked';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
+import {rememberApplyError} from '#/team/owner/apply/outcomes';
 import {inboxViews, refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {fixedDeps} from '../../tests/support';
 import {openBilledBooks} from '../../tests/books/billed-books';
@@ -74,6 +75,9 @@ test('records of crews wait on their object until the owner has decided', async 
   expect(shown()).toMatchObject([{hint, action}]);
   await storeFeed(db, [{...asked, unaccept_answer: 'kept'}]);
   expect(shown()).toEqual([]);
+  rememberApplyError(first.id, new Error('Материал не найден'));
+  await storeFeed(db, [{...first, status: 'approved'}]);
+  expect(shown()[0]?.hint).toMatch(/^Принято, но не проведено: 1/);
   const undone = {...first, unaccepted_at: NOW.toISOString()};
   await storeFeed(db, [undone]);
   expect(shown()).toHaveLength(1);

@@ -118,10 +118,12 @@ function crewRecords(db: Database): InsightCard[] {
     .map(({id, name, rows}): InsightCard => {
       const count = (key: ChipKey) => rows.filter(({chip}) => chip.key === key).length;
       const [asked, failed] = [count('unaccept_requested'), count('unaccept_failed')];
+      const unposted = count('not_posted');
       const hints = [
         asked > 0 && `Бригада просит отменить приёмку: ${asked}.`,
         failed > 0 && `Отменить приёмку не вышло: ${failed}. Повторите или оставьте её.`,
-        asked + failed < rows.length &&
+        unposted > 0 && `Принято, но не проведено: ${unposted}. В записи сказано, чего не хватает.`,
+        asked + failed + unposted < rows.length &&
           'Примите или отклоните записи: до этого в ваших итогах их нет.',
       ];
       return {
