@@ -1,5 +1,6 @@
 import type {Money} from './money';
 import {formatRub} from './money';
+import {pricePerUnit} from './quantity';
 import {unitsAgree} from './work-units';
 
 /** A purchase price this much away from the usual one is worth a look. */
@@ -50,3 +51,19 @@ export const orOfPack = (price: Money, usual: Money): string =>
   price * PRICE_SLIP < usual
     ? ` Если ${formatRub(usual)} - цена упаковки, ошибка в закупке с этой ценой: исправьте её.`
     : '';
+
+export interface PricedWork {
+  name: string;
+  unit: string;
+  price: Money;
+  /** What a new price is measured by, where that isn't the present one. */
+  usual?: Money;
+}
+
+/** What to ask before a price is taken that has a digit too many or too few: it would go to the customer as it is. */
+export function priceDoubt({name, unit, ...line}: PricedWork, price: Money): string | null {
+  const other = likelyPrice(price, [line.usual ?? line.price]);
+  const source = line.usual === undefined ? 'было' : 'в прайсе по умолчанию';
+  if (other === null) return null;
+  return `«${name}»: ${pricePerUnit({price, unit})}, а ${source} ${formatRub(other)}.`;
+}

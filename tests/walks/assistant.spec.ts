@@ -299,6 +299,7 @@ test('a price that is corrected in the chat is asked about where the old one sta
   await ask(page, model, 'Розетка по 50', ['propose_set_prices', {object_id, changes, reason: ''}]);
   await button(page, 'Проверить').click();
   await button(page, 'Сохранить (1)').click();
+  await answer(page, /«Розетка»: 50.₽ за шт, а было 500.₽/, 'Сохранить всё равно');
   await answer(
     page,
     /записанная работа, 10.шт: 5.000.₽, станет 500.₽/,

@@ -23,8 +23,9 @@ const rowsOf = (proposal: AssistantProposal) =>
 
 test('a long list of prices shows its first 25, and what is left out', () => {
   const work = {key: 'w', workTypeId: 'w', objectWorkId: null, name: 'Штроба', unit: 'м'};
-  const changes = Array.from({length: 30}, () => ({...work, from: 100, to: 250, on: true}));
-  const unticked = {...work, name: 'Лоток', from: 100, to: 250, on: false};
+  const change = {...work, base: null, from: 100, to: 250, on: true};
+  const changes = Array.from({length: 30}, () => change);
+  const unticked = {...change, name: 'Лоток', on: false};
   const prices = {asked: [], changes: [unticked, ...changes], skipped: ['x', 'y']};
   const proposal = {...nowhere, kind: 'set_prices' as const, reason: 'дороже', ...prices};
   expect(rowsOf(proposal)).toEqual(Array(25).fill('Штроба|1 ₽ → |2,50 ₽ за м'));

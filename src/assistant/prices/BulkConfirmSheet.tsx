@@ -1,10 +1,12 @@
 import {StyleSheet, Text, View} from 'react-native';
 import type {Database} from '#/db/database';
 import {formatRub, perUnit} from '#/domain';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {TickRow} from '#/ui/kit/TickRow';
 import {fontOf, tabular, type, usePalette} from '#/ui/theme';
 import {crewsShareNote} from '#/widgets/prices/crews-share';
 import type {BulkLine} from './price-ops';
+import {bulkDoubts} from './price-ops';
 import {toggleLine} from './selection';
 import {TickSheet} from './TickSheet';
 
@@ -28,12 +30,18 @@ export function bulkNote(db: Database, objectId: string | null): string {
 
 export function BulkConfirmSheet({title, ...sheet}: BulkConfirmSheetProps) {
   const palette = usePalette();
-  const {lines, onChange} = sheet;
+  const {lines, onChange, onSave} = sheet;
+  const save = () =>
+    askDespite('Проверьте цену', bulkDoubts(lines), {
+      text: 'Сохранить всё равно',
+      onPress: onSave,
+    });
   return (
     <TickSheet
       {...sheet}
       title={`Было → станет: ${title}`}
       saveTitle="Сохранить"
+      onSave={save}
       renderLine={({key, name, unit, from, to, on}) => (
         <TickRow
           on={on}

@@ -4,6 +4,7 @@ import type {BulkRow, PriceOp} from './price-ops';
 import {
   applyOp,
   applyOps,
+  bulkDoubts,
   bulkLines,
   filterRows,
   MAX_BULK_PRICE,
@@ -59,6 +60,17 @@ it('proposes only what is selected and changes', () => {
     ['c', 700, 1_400],
   ]);
   expect(changes({kind: 'set', price: 100})).toHaveLength(2);
+});
+
+test.each<[what: string, price: number, base: number | null, to: number, isAsked: boolean]>([
+  ['a digit too many', 800_00, null, 8_000_00, true],
+  ['a digit too few', 800_00, 800_00, 80_00, true],
+  ['the slip put right', 8_000_00, 800_00, 850_00, false],
+  ['a rise of a price that is far from the default one', 8_000_00, 800_00, 8_800_00, false],
+])('asks before it writes many prices: %s', (_, price, base, to, isAsked) => {
+  const lines = bulkLines([row('a', price, base)], new Set(['a']), {kind: 'set', price: to});
+  expect(bulkDoubts(lines)).toHaveLength(isAsked ? 1 : 0);
+  expect(bulkDoubts(toggleLines(lines))).toEqual([]);
 });
 
 test.each<[text: string, up: number | null, down: number | null]>([

@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {kopecks, normalizeWorkName, qtyWithUnit} from '#/domain';
+import {kopecks, likelyPrice, normalizeWorkName, priceDoubt, qtyWithUnit} from '#/domain';
 
 /** A work of the price list being edited: an object's, or the default one. */
 export interface BulkRow {
@@ -23,7 +23,7 @@ export type PriceOp =
   | {kind: 'base'};
 
 /** A proposed change of one price. */
-export interface BulkLine extends Omit<BulkRow, 'price' | 'base'> {
+export interface BulkLine extends Omit<BulkRow, 'price'> {
   from: Money;
   to: Money;
   /** Whether it is to be written. */
@@ -76,10 +76,18 @@ export function bulkLines(
   ops: PriceOp | readonly PriceOp[],
 ): BulkLine[] {
   const inOrder = 'kind' in ops ? [ops] : ops;
-  return rows.flatMap(({price, base, ...work}) => {
-    const to = selected.has(work.key) ? applyOps(price, inOrder, base) : null;
+  return rows.flatMap(({price, ...work}) => {
+    const to = selected.has(work.key) ? applyOps(price, inOrder, work.base) : null;
     return to === null || to === price ? [] : {...work, from: price, to: kopecks(to), on: true};
   });
+}
+
+/** What to ask before the ticked prices are written. One that comes near the base puts a slip right. */
+export function bulkDoubts(lines: readonly BulkLine[]): string[] {
+  const isNear = ({base, to}: BulkLine) => base !== null && likelyPrice(to, [base]) === null;
+  return lines
+    .filter(line => line.on && !isNear(line))
+    .flatMap(({from: price, to, ...work}) => priceDoubt({...work, price}, to) ?? []);
 }
 
 /** A typed percent, when prices can go up or down by so much. */

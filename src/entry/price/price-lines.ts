@@ -1,17 +1,12 @@
 import type {Database} from '#/db/database';
-import type {Money} from '#/domain';
-import {formatRub, likelyPrice, pricePerUnit} from '#/domain';
+import type {Money, PricedWork} from '#/domain';
+import {formatRub, priceDoubt} from '#/domain';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {isWorkOfLine} from '#/ledger/prices/object-price-list';
 
 /** A work in a price list that is edited in place. */
-export interface EditorLine {
+export interface EditorLine extends PricedWork {
   id: string;
-  name: string;
-  unit: string;
-  price: Money;
-  /** What a new price is measured by, where that isn't the present one. */
-  usual?: Money;
   hint?: string;
   action?: {label: string; onPress: () => void};
 }
@@ -32,14 +27,6 @@ export function priceLines(
       action: {label: 'Вернуть цену основного', onPress: () => setPrice(id, default_price)},
     }),
   }));
-}
-
-/** What to ask before a price is taken that has a digit too many or too few: it would go to the customer as it is. */
-export function priceDoubt({name, unit, ...line}: EditorLine, price: Money): string | null {
-  const other = likelyPrice(price, [line.usual ?? line.price]);
-  const source = line.usual === undefined ? 'было' : 'в прайсе по умолчанию';
-  if (other === null) return null;
-  return `«${name}»: ${pricePerUnit({price, unit})}, а ${source} ${formatRub(other)}.`;
 }
 
 /** A work that was typed for this object has its default price from here, and a slip in it is mended with one answer. */
