@@ -1,7 +1,8 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, test} from 'vitest';
 import {stamp} from '#/db/deps';
-import {cashOps, objectWorks, purchasePhotos} from '#/db/schema/ledger';
+import {findRow} from '#/db/find-row';
+import {cashOps, objectWorks, purchasePhotos, workTypes} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {teamApplied, teamDirty} from '#/db/schema/team';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
@@ -142,8 +143,9 @@ describe('prices', () => {
     expect(listObjectPrice(db, house)).toMatchObject([
       {name: 'Розетка', price: 5_00, default_price: 350_00},
       {name: 'Штроба'},
-      {name: 'Щит', price: 5_00, default_price: 6_00},
+      {name: 'Щит', price: 5_00},
     ]);
+    expect(findRow(db, workTypes, work_type_id)?.default_price).toBe(6_00);
   });
 
   test('a list that names a hidden work puts it on the object no second time', async () => {
