@@ -16,15 +16,8 @@ export const Warnings = z.array(z.string());
 export const KnownMaterial = z.object({id: z.string(), name: z.string(), unit: z.string()});
 export const KnownWork = KnownMaterial.extend({price: Kopecks});
 
-/** What else a dictation may speak of. */
-export const ToldAround = {
-  /** From which «вчера» is counted. */
+/** The day of a dictation, from which «вчера» is counted. */
+export const ToldDay = {
   today: CalendarDate.optional(),
   weekday: z.string().max(20).optional(),
-  /** The objects in work: «у Кати» is the one whose customer she is. */
-  sites: z
-    .array(
-      z.object({name: z.string(), customer: z.string().nullish(), address: z.string().nullish()}),
-    )
-    .optional(),
 };

@@ -38,7 +38,6 @@ it("tells a dictation the object's price lines, their norms, the stock and the d
     works: [{id: line, name: 'Штроба', unit: 'м', price: 450_00}],
     materials: [{...cable, stock: 50}],
     norms: [{work_id: line, material_id: cable.id, qty_per_unit: 1.1}],
-    sites: [{name: 'Дом', customer: null, address: null}],
     today: '2026-03-15',
     weekday: 'воскресенье',
   });

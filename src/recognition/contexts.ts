@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {CalledAlso} from '#/domain';
 import {EXTRA_UNITS_ON, namesOf, workUnits} from '#/domain';
-import {listObjects} from '#/ledger/objects/objects';
 import {roomsOn} from '#/ledger/output/same-room';
 import {liveNorms} from '#/ledger/prices/norms';
 import {listObjectPrice, listRestorableObjectWorks} from '#/ledger/prices/object-price-list';
@@ -18,14 +17,6 @@ import {voiceToday} from './voice-buys';
 const calledAlso = (card: CalledAlso) => namesOf(card).join(', он же ');
 
 const knownMaterial = ({id, unit, ...card}: ListedMaterial) => ({id, name: calledAlso(card), unit});
-
-/** Where and when the user speaks. */
-function toldAround(db: Database, now: Date) {
-  const sites = listObjects(db).map(({name, customer_name: customer, address}) => {
-    return {name, customer, address};
-  });
-  return {...(sites.length > 0 && {sites}), ...voiceToday(now)};
-}
 
 /** Names works by the lines of the object's price list, which is what an output is booked on. */
 export function buildVoiceContext(
@@ -50,7 +41,7 @@ export function buildVoiceContext(
       return work_id ? [{work_id, ...norm}] : [];
     }),
     ...(rooms.length > 0 && {rooms}),
-    ...toldAround(db, now),
+    ...voiceToday(now),
   };
 }
 
@@ -58,11 +49,6 @@ export function buildReceiptContext(db: Database, mode?: 'package'): ReceiptCont
   const materials = nameableMaterials(db).map(knownMaterial);
   return {materials, ...(mode && {mode})};
 }
-
-/** Of a purchase that is told. */
-export const buildToldReceiptContext = (db: Database, now = new Date()): ReceiptContext => {
-  return {...buildReceiptContext(db), ...toldAround(db, now)};
-};
 
 export function buildPricesContext(db: Database): VoicePricesContext {
   return {

@@ -32,7 +32,7 @@ function openSite() {
   const books = openBilledBooks('2026-03-10T09:00:00.000Z');
   const {db, deps, object, material, buy, report, payment} = books;
   const dacha = object('Дача', {status: 'done', created_at: '2026-01-01T00:00:00.000Z'});
-  const house = object('Дом', {customer_name: 'Ольга'});
+  const house = object('Дом');
   const cable = material();
   buy(cable, 100, 5000);
   buy(cable, 3, 0, house, {is_customer_supplied: true});
@@ -119,7 +119,7 @@ describe('the model is told, in rubles,', () => {
     const {read, house, dacha, object, deps} = openSite();
     object('Снесённый', {deleted_at: deps.now()});
     expectWritten(read('list_objects', {}), [
-      {id: house, name: 'Дом', status: 'active', customer: 'Ольга', ...HOUSE_MONEY},
+      {id: house, name: 'Дом', status: 'active', ...HOUSE_MONEY},
     ]);
     expect(read('list_objects', {status: 'done'})).toMatchObject([{id: dacha, debt: -500}]);
     expect(read('list_objects', {status: 'all'})).toMatchObject([{id: house}, {id: dacha}]);
@@ -140,7 +140,6 @@ describe('the model is told, in rubles,', () => {
       id: house,
       name: 'Дом',
       status: 'active',
-      customer: 'Ольга',
       finance: HOUSE_MONEY,
       reports: [
         {period: '2026-03-01..2026-03-05', status: 'sent', billed: 3300},

@@ -141,22 +141,20 @@ function objectsWithMoney(db: Database, {status: asked = 'active'}: ToolArgs<'li
   const objects = listObjects(db, asked === 'all' ? OBJECT_STATUSES : [asked]).slice(0, MOST_ROWS);
   const ids = objects.map(object => object.id);
   const [finance, bills] = [getObjectsFinance(db, ids), sentBills(db, ids)];
-  return objects.map(({id, name, status, customer_name: customer}) => ({
+  return objects.map(({id, name, status}) => ({
     id,
     name,
     status,
-    customer,
     ...financeFigures(finance.get(id)!, bills.get(id)),
   }));
 }
 
 function objectInDetail(db: Database, {object_id}: ToolArgs<'get_object'>) {
-  const {id, name, status, customer_name: customer} = namedObject(db, object_id);
+  const {id, name, status} = namedObject(db, object_id);
   return {
     id,
     name,
     status,
-    customer,
     finance: financeFigures(getObjectFinance(db, id), sentBills(db, [id]).get(id)),
     reports: listObjectReports(db, id)
       .sort((a, b) => Date.parse(b.period.to) - Date.parse(a.period.to))

@@ -8,8 +8,9 @@ import {dropUnreadJob, enqueueJob} from '#/ledger/jobs/jobs';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {deleteFile} from '#/platform/kept-files';
 import {useOnline} from '#/platform/network';
-import {buildToldReceiptContext, buildVoiceContext} from '#/recognition/contexts';
+import {buildReceiptContext, buildVoiceContext} from '#/recognition/contexts';
 import {askAfterSheet, useSheetQuestion} from '#/recognition/jobs/sheet-question';
+import {voiceToday} from '#/recognition/voice-buys';
 import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {attempt} from '#/ui/errors/show-error';
@@ -94,7 +95,7 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
         : {
             kind: 'voice_receipt',
             object_id: place,
-            ctx: buildToldReceiptContext(db),
+            ctx: {...buildReceiptContext(db), ...voiceToday(new Date())},
           };
     const jobId = enqueueJob(db, {payload_uri: uri, context}, seedDeps);
     keep();

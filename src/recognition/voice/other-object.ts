@@ -138,8 +138,15 @@ function possible<Place extends Site>(said: string, sites: readonly Place[]): re
   return namesNew(PEOPLE) ? sites.filter(({customer_name}) => !customer_name) : sites;
 }
 
+/** «У Кати (Екатерины)»: by the name that the books have. */
+const asKnown = (said: string, sites: readonly Site[]): string =>
+  said.replace(/(\S+)\s*\((.+?)\)/g, (_, short: string, full: string) =>
+    sites.some(site => nameScore(short, wordsOf(site)) > 0) ? short : full,
+  );
+
 /** Those that have most of the words; of several, those in work. */
-function likeliest<Place extends Site>(said: string, sites: readonly Place[]): Place[] {
+function likeliest<Place extends Site>(called: string, sites: readonly Place[]): Place[] {
+  const said = asKnown(called, sites);
   const scored = possible(said, sites).map(site => ({site, score: nameScore(said, wordsOf(site))}));
   const most = Math.max(1, ...scored.map(({score}) => score));
   const best = scored.flatMap(({site, score}) => (score === most ? site : []));
@@ -151,9 +158,6 @@ type Said = string | null | undefined;
 
 /** «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. */
 function sitesNamed<Place extends Site>(said: Said, sites: readonly Place[]): Place[][] {
-  // The answer has the name of a known one, whatever he called it.
-  const known = sites.filter(({name}) => name !== '' && name === said);
-  if (known.length > 0) return [known];
   return (said ?? '').split(/,|\sи\s/).map(part => likeliest(part, sites));
 }
 

@@ -33,7 +33,7 @@ export function useSiteDoubt(
   const meant = siteMeant(named, object, sites);
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(() => finished && closedPricesNote(db, finished), [db, finished]);
-  const said = `Вы сказали «${site}», а выбран «${object.name}».`;
+  const said = `Вы сказали «${site?.replace(/ ?\(.*?\)/g, '')}», а выбран «${object.name}».`;
   const wayTo = ({id, name, status}: BuildingObject): ToldCard['button'] => {
     const isFinished = status !== 'active';
     return {

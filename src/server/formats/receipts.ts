@@ -1,12 +1,12 @@
 import {z} from 'zod';
 import {inKopecks, orUnread, Read, wholeLines} from '#/content/answer-formats';
-import {KnownMaterial, ToldAround} from '#/content/value-formats';
+import {KnownMaterial, ToldDay} from '#/content/value-formats';
 
 export const ReceiptContextSchema = z.object({
   materials: z.array(KnownMaterial),
   /** A receipt or delivery note, unless it is a product's packaging. */
   mode: z.enum(['document', 'package']).optional(),
-  ...ToldAround,
+  ...ToldDay,
 });
 export type ReceiptContext = z.infer<typeof ReceiptContextSchema>;
 

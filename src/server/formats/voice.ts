@@ -1,6 +1,6 @@
 import {z} from 'zod';
 import {inKopecks, Read} from '#/content/answer-formats';
-import {KnownMaterial, KnownWork, Quantity, ToldAround} from '#/content/value-formats';
+import {KnownMaterial, KnownWork, Quantity, ToldDay} from '#/content/value-formats';
 
 export const VoiceOutputContextSchema = z.object({
   works: z.array(KnownWork),
@@ -8,7 +8,7 @@ export const VoiceOutputContextSchema = z.object({
   norms: z.array(z.object({work_id: z.string(), material_id: z.string(), qty_per_unit: Quantity})),
   /** By the names that they have in the object's records. */
   rooms: z.array(z.string()).optional(),
-  ...ToldAround,
+  ...ToldDay,
 });
 export type VoiceOutputContext = z.infer<typeof VoiceOutputContextSchema>;
 
