@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {onOtherObject} from './on-other-object';
 
@@ -35,4 +36,19 @@ test.each<[string, boolean, boolean, RegExp]>([
   const items = [{object_work_id: here, qty: 1}];
   const entered = {object_id: flat, work_date: '2026-03-10', note: 'Спальня', items};
   expect(onOtherObject(db, entered)?.advice).toMatch(advice);
+});
+
+test('as much on two objects that were told in one breath is no slip', () => {
+  const {db, deps, object, workType, priced, work} = openWorkBooks();
+  const [school, flat, paint] = [object('Школа'), object('Квартира'), workType('Покраска')];
+  const [there, here] = [priced(school, 350_00, paint), priced(flat, 350_00, paint)];
+  const context = {kind: 'voice_output', object_id: school, ctx: {}} as const;
+  const job = enqueueJob(db, {payload_uri: null, context}, deps);
+  takeJob(db, job, 0);
+  settleJob(db, job, {status: 'done', result_json: '{"items":[]}'});
+  work(school, there, {note: 'Балкон', llm_raw: '{"items":[]}'});
+  const items = [{object_work_id: here, qty: 1}];
+  const told = {object_id: flat, work_date: '2026-03-10', note: 'Балкон', items};
+  expect(onOtherObject(db, told)).not.toBeNull();
+  expect(onOtherObject(db, {...told, said_at: getJob(db, job)!.created_at})).toBeNull();
 });
