@@ -84,7 +84,7 @@ export function askToAccept(
       // What is used of the user's own can go only once this one is there; until it has, the data check reminds him.
       const advice =
         crewsShare(req) > 0
-          ? `${SENT_TWICE}Если вы внесли её сами, примите эту и удалите свою, иначе бригада не получит за неё.`
+          ? `${SENT_TWICE}Если вы внесли её сами, важно, кто платил: вы - тоже отклоните эту, бригада - примите эту и удалите свою.`
           : 'Если это одна и та же закупка, отклоните эту запись.';
       const open = () => router.push(purchaseRoute(doubt.bought.purchases[0].id));
       askAboutBought(
