@@ -141,6 +141,7 @@ export const purchases = sqliteTable(
     index('purchases_object_idx').on(t.object_id),
     index('purchases_date_idx').on(t.doc_date),
     index('purchases_created_idx').on(t.created_at),
+    index('purchases_gone_idx').on(t.deleted_at).where(isNotNull(t.deleted_at)),
   ],
 );
 
@@ -350,6 +351,7 @@ export const cashOps = sqliteTable(
     index('cash_ops_purchase_idx').on(t.purchase_id),
     index('cash_ops_date_idx').on(t.op_date),
     index('cash_ops_created_idx').on(t.created_at).where(isNull(t.purchase_id)),
+    index('cash_ops_gone_idx').on(t.deleted_at).where(isNotNull(t.deleted_at)),
     index('cash_ops_paid_idx')
       .on(t.object_id, t.amount)
       .where(sql`${t.category} = 'customer_payment' AND ${t.deleted_at} IS NULL`),
