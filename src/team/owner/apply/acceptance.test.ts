@@ -1,7 +1,9 @@
+import {sql} from 'drizzle-orm';
 import {expect, test, vi} from 'vitest';
 import {brigadeLabor} from '#/db/schema/team';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
+import {refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {uuid} from '../../../../tests/server/team-replies';
 import {itemLine, notCalled, openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
 import {acceptRequest, applyApprovedRequests, PROPOSAL_FIRST} from './acceptance';
@@ -55,6 +57,19 @@ test('a batch goes on past failures, enters them once it can, and leaves alone w
   expect(await batch()).toMatchObject({applied: 2, errors: [update]});
   expect(applied).toHaveBeenCalledTimes(2);
   expect([applyError(short.id), applyError(unknown.id)]).toEqual([undefined, undefined]);
+});
+
+test('a batch that still lacks the material writes nothing, and leaves the report open', async () => {
+  const {db, context, writeoff} = openOwnerBooks();
+  const requests = [writeoff({lines: [itemLine({name: 'Провод'})], report_id: uuid(5)})];
+  const [list, reports] = [() => Promise.resolve(requests), () => Promise.resolve([{id: uuid(5)}])];
+  const api = {approve: notCalled, applied: notCalled, requests: notCalled, toApply: list};
+  const feed = {...api, ownerFeed: list, allMemberReports: reports as never};
+  await refreshInbox(db, feed, SPACE, context.now());
+  const written = () => db.values(sql`SELECT total_changes()`);
+  const before = written();
+  expect(await applyApprovedRequests(db, api, SPACE, context)).toMatchObject({applied: 0});
+  expect(written()).toEqual(before);
 });
 
 test('a batch enters what a crew has bought before what it has used of that', async () => {

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {eq, sql} from 'drizzle-orm';
+import {and, eq, notInArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {immediately} from '#/db/immediately';
 import {teamInbox} from '#/db/schema/team';
@@ -81,9 +81,14 @@ function isStored(db: Database, rows: readonly {space: string; view: string}[]):
   );
 }
 
-/** Keeps the server's answer about one request until the next refresh. */
+/** Keeps the server's answer about one request until the next refresh, unless it brings nothing new. */
 export function storeAnswer(db: Database, request: OwnerRequest): void {
-  db.update(teamInbox).set(standing(request)).where(eq(teamInbox.request_id, request.id)).run();
+  const {id, report_id} = request;
+  const asKnown = [standing(request).view, standing(request, [report_id ?? '']).view];
+  db.update(teamInbox)
+    .set(standing(request))
+    .where(and(eq(teamInbox.request_id, id), notInArray(teamInbox.view, asKnown)))
+    .run();
 }
 
 export function inboxViews(
