@@ -4,6 +4,7 @@ import {brigadeLabor} from '#/db/schema/team';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
+import {storedInbox} from '#/team/owner/inbox/waiting';
 import {uuid} from '../../../../tests/server/team-replies';
 import {itemLine, notCalled, openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
 import {acceptRequest, applyApprovedRequests, PROPOSAL_FIRST} from './acceptance';
@@ -70,6 +71,7 @@ test('a batch that still lacks the material writes nothing, and leaves the repor
   const before = written();
   expect(await applyApprovedRequests(db, api, SPACE, context)).toMatchObject({applied: 0});
   expect(written()).toEqual(before);
+  expect(storedInbox.openReports(db).get(requests[0]!.object_id)).toBe(1);
 });
 
 test('a batch enters what a crew has bought before what it has used of that', async () => {
