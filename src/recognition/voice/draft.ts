@@ -174,8 +174,8 @@ const MOST_TIMES = 4;
 const isForAll = (spoken: Money, qty: Quantity, listed: Money): boolean =>
   qty > 1 && spoken > MOST_TIMES * listed && spoken <= MOST_TIMES * listed * qty;
 
-/** Otherwise the answer has it by the norm. */
-const isNamed = (reason: string): boolean => reason !== '' && !/норм/i.test(reason);
+/** Otherwise the answer has worked it out. */
+const isNamed = (reason: string): boolean => /^назва/i.test(reason);
 
 export function recognisedDraft(
   result: VoiceOutputResult,

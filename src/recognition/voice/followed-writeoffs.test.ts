@@ -108,6 +108,7 @@ test.each([
 test.each([
   ['назвал сам', '10'],
   ['по норме', '5'],
+  ['5 м на розетку', '5'],
 ])('ten metres «%s» are %s once half of the work was done', (reason, qty) => {
   const {db, deps, socket, cable, dictate} = openToldDays();
   const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
