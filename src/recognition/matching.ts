@@ -75,8 +75,8 @@ export function similar(a: string, b: string): boolean {
 /** «У Павла» is «Павел», and «котла» is «котёл». */
 const withoutFleeting = (word: string): string => word.replace(/[ео](?=[клнц]$)/, '');
 
-/** What declension changes: «Ивановича» is no «Ивановна», and «у Алексея» no «Александр». */
-const CASE_ENDING = /^[аеёиоуыэюяйьмхг]{0,3}$/;
+/** What declension changes, and «Оля» is «Ольга»: but «Ивановича» is no «Ивановна», and «у Олега» neither of them. */
+const CASE_ENDING = /^(?:[ое]го|ьг(?:[аеиу]|ой)|[аеиоуыэюяйьмх]{0,3})$/;
 
 /** Whether two words are one name of a person or a place in different cases. */
 function isOneName(a: string, b: string): boolean {
