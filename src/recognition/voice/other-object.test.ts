@@ -278,7 +278,9 @@ test('what was spent stays on the object, whoever is called like him that got it
     siteOfMoney(db, 'paid', spent, {id: home}),
     siteOfMoney(db, 'bought', {words: 'взял краску'}, {id: home}),
     siteOfMoney(db, 'bought', {words: 'взял краску', site: 'на даче'}, {id: home}),
+    siteOfMoney(db, 'bought', {words: 'взял в Леруа краску на дачу'}, {id: home}),
+    siteOfMoney(db, 'paid', {words: 'На Сбер перевели за дачу'}, {id: home}),
     siteOfMoney(db, 'paid', {words: 'Краснов перевёл'}, {id: home}),
   ];
-  expect(places.map(place => place?.id)).toEqual([home, home, dacha, undefined]);
+  expect(places.map(place => place?.id)).toEqual([home, home, dacha, dacha, dacha, undefined]);
 });

@@ -156,6 +156,9 @@ function likeliest<Place extends Site>(called: string, sites: readonly Place[]):
 
 type Said = string | null | undefined;
 
+/** Free words name shops and banks, too: «в Леруа на дачу» is no new place. */
+export const inPassing = (words: string): string => words.toLowerCase();
+
 /** «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. */
 function sitesNamed<Place extends Site>(said: Said, sites: readonly Place[]): Place[][] {
   return (said ?? '').split(/,|\sи\s/).map(part => likeliest(part, sites));
@@ -224,7 +227,7 @@ export function siteOfMoney(
   {words, is_expense, payer, site: named}: Pick<ToldSum, 'words' | 'is_expense' | 'payer' | 'site'>,
   here: {id: string},
 ): {id: string} | null {
-  const paidFor = named ?? words;
+  const paidFor = named ?? inPassing(words);
   if (told === 'bought') return siteMeant(paidFor, here, listObjects(db)) ?? here;
   const sites = payingSites(db, here);
   if (!is_expense) {

@@ -23,7 +23,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {allSites, isStranger, siteMeant, sitesCalled, sitesLike} from './other-object';
+import {allSites, inPassing, isStranger, siteMeant, sitesCalled, sitesLike} from './other-object';
 
 type Work = VoiceOutputResult['items'][number];
 type Material = VoiceOutputResult['writeoffs'][number];
@@ -172,7 +172,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const warningsOf = (place: string) =>
     told.warnings.flatMap(text => {
       if (places.length < 2) return text;
-      const [named, ...others] = sitesCalled(text, places);
+      const [named, ...others] = sitesCalled(inPassing(text), places);
       // Whose paint or discount it is, the answer may not say.
       if (!named || others.length > 0) return `${text} (об одном из объектов: ${names})`;
       return named.id === place ? text : [];

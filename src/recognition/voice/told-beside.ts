@@ -22,7 +22,7 @@ import {writeoffsByHand} from '#/ledger/output/spent-without-work';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {allSites, moveToldPrices, sitesCalled} from './other-object';
+import {allSites, inPassing, moveToldPrices, sitesCalled} from './other-object';
 import type {Entered} from './told-money';
 import {paidAsCorrected, toldMoney} from './told-money';
 
@@ -66,7 +66,9 @@ function toldBeside(
   const money = (['paid', 'bought'] as const)
     .flatMap(what => toldMoney(db, answer, what, at, {}))
     // «Хозяин дома отдал»: that stands where he has said.
-    .filter(({words}) => !sitesCalled(words, allSites(db)).some(({id}) => id === object_id))
+    .filter(
+      ({words}) => !sitesCalled(inPassing(words), allSites(db)).some(({id}) => id === object_id),
+    )
     .flatMap(({entered}) => (entered?.object_id === object_id ? entered : []))
     .filter(({category}) => category !== 'brigade_payout')
     // A purchase takes its delivery along, which would then be gone.

@@ -20,7 +20,7 @@ import {matchScore, namesThing} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import {allSites, siteOfMoney, sitesCalled, sitesLike} from './other-object';
+import {allSites, inPassing, siteOfMoney, sitesCalled, sitesLike} from './other-object';
 
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;
@@ -75,7 +75,7 @@ function hasCome(
 
 /** «Перевела за себя и за Геннадия» is entered for each of them. */
 function leftOfShared(db: Database, {words, sum, is_expense}: ToldSum, since: string): Money {
-  if (!sum || sitesCalled(words, allSites(db)).length < 2) return 0;
+  if (!sum || sitesCalled(inPassing(words), allSites(db)).length < 2) return 0;
   const {created_at, purchase_id, amount, kind, deleted_at} = cashOps;
   const isPart = and(isNull(purchase_id), eq(kind, is_expense ? 'out' : 'in'), lte(amount, sum));
   const parts = db
@@ -212,7 +212,7 @@ function isPaidBy(db: Database, told: ToldSum, objectId: string, {object_id}: En
   const customer = (id: string | null) => sites.find(site => site.id === id)?.customer_name || id;
   const site = siteOfMoney(db, 'paid', told, {id: objectId});
   if (told.site && site) return site.id === object_id;
-  const payers = site ? [site] : sitesLike(told.words, sites);
+  const payers = site ? [site] : sitesLike(inPassing(told.words), sites);
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
 
