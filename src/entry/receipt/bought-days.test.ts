@@ -72,10 +72,12 @@ test.each<[string, today: ReceiptItem[], total: number | null, purchases: string
   expect(booked).toEqual(right);
 });
 
-test('as much for another object, told in the same breath, is no repeat', () => {
+test('as much for another object, told in the same breath, is no repeat, but the very same words later are', () => {
   const {db, deps, object} = openBooks();
   const result_json = JSON.stringify({...RECEIPT, items: [CANS]});
-  const found = [object(), object()].map(object_id => {
+  const [flat, dacha] = [object(), object()];
+  const found = [flat, dacha, dacha].map((object_id, at) => {
+    if (at === 2) deps.at('2026-03-10T19:00:00.000Z');
     const context = {kind: 'voice_receipt', object_id, ctx: {}} as const;
     const id = enqueueJob(db, {payload_uri: null, context}, deps);
     takeJob(db, id, 0);
@@ -87,7 +89,7 @@ test('as much for another object, told in the same breath, is no repeat', () => 
     postJobReceipt(db, id, input, deps);
     return before;
   });
-  expect(found).toEqual([null, null]);
+  expect(found).toEqual([null, null, expect.objectContaining({what: 'similar'})]);
 });
 
 test.each([

@@ -86,8 +86,10 @@ export function bookedBefore(
   ];
   const others = new Set(standing(db, 'purchase', leftOut));
   // What was told in one breath for two days or objects was sorted into a purchase each.
-  const isBeside = ({told_at}: Known) =>
-    job?.kind === 'voice_receipt' && told_at === job.created_at;
+  const isBeside = ({told_at, doc_date, object_id}: Known) =>
+    job?.kind === 'voice_receipt' &&
+    told_at === job.created_at &&
+    (doc_date !== entered.day || object_id !== entered.place);
   const isOther = (one: Known) => others.has(one.id) || isBeside(one);
   const near = readAll(DAYS_APART).filter(one => !isOther(one));
   const known = near.filter(isOfPayer);
