@@ -1,4 +1,5 @@
 import {seedDeps} from '#/db/app-db';
+import {tellApart} from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {closedPricesNote} from '#/ledger/prices/object-price-list';
@@ -6,6 +7,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewObject} from '#/widgets/forms/created-object';
+import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {allSites, siteMeant, siteOf, sitesCalled, sitesLike} from './other-object';
@@ -49,7 +51,9 @@ export function useSiteDoubt(
   const isUnknown = unknownSite && !isCorrection;
   if (isUnknown || !siteOf(named, object, sites)) {
     // A customer may have several.
-    const buttons = sitesLike(named, sites).slice(0, MOST_OFFERED).map(wayTo);
+    const buttons = tellApart(sitesLike(named, sites), whereabouts)
+      .slice(0, MOST_OFFERED)
+      .map(wayTo);
     const newObject = {title: 'Новый объект', icon: 'plus', onPress: makeObject} as const;
     return {text: said, buttons: isUnknown ? [...buttons, newObject] : buttons};
   }
