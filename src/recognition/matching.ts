@@ -62,7 +62,9 @@ export function words(text: string): string[] {
 
 /** Without the ending of a short word: it is among the letters that are compared. */
 const stem = (word: string): string =>
-  word.length > COMPARED_LETTERS + 1 ? word : word.replace(/[аеиоуыйьюя]+$/, '');
+  word.length > COMPARED_LETTERS + 1 ? word : withoutEnding(word);
+
+const withoutEnding = (word: string): string => word.replace(/[аеиоуыйьюя]+$/, '');
 
 /** «штробил» and «штроба» are one word, and so are «на даче» and «Дача». */
 export function similar(a: string, b: string): boolean {
@@ -83,7 +85,7 @@ function isOneName(a: string, b: string): boolean {
   let same = 0;
   while (same < a.length && a[same] === b[same]) same += 1;
   const isDeclined = same > 1 && [a, b].every(word => CASE_ENDING.test(word.slice(same)));
-  return isDeclined || withoutFleeting(stem(a)) === withoutFleeting(stem(b));
+  return isDeclined || withoutFleeting(withoutEnding(a)) === withoutFleeting(withoutEnding(b));
 }
 
 /** How many of the words name a person or a place that bears `name`. */
