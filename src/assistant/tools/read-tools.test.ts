@@ -123,6 +123,14 @@ describe('the model is told, in rubles,', () => {
     ]);
     expect(read('list_objects', {status: 'done'})).toMatchObject([{id: dacha, debt: -500}]);
     expect(read('list_objects', {status: 'all'})).toMatchObject([{id: house}, {id: dacha}]);
+    const whose = {customer_name: 'Сергей Климов', address: 'Лесная, 5'};
+    const flat = object('Кв. 15', {...whose, status: 'done'});
+    for (const called of ['Сергей Климов', 'у Климова', 'на Лесной']) {
+      const found = read('list_objects', {called});
+      expect(found).toMatchObject([{id: flat}]);
+      expect(JSON.stringify(found)).not.toMatch(/Климов|Лесная/);
+    }
+    expect(read('list_objects', {called: 'Жукова'})).toEqual([]);
   });
 
   it('what the customer has accepted, apart from what was only sent', () => {

@@ -17,6 +17,7 @@ import {listWorkTypes} from '#/ledger/prices/work-types';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {listMaterials} from '#/ledger/stock/materials';
 import {materialPlaces, objectStock} from '#/ledger/stock/warehouse';
+import {sitesLike} from '#/recognition/voice/other-object';
 import {listObjectReports} from '#/reports/list/object-reports';
 import type {AssistantToolName, ToolArgs} from '#/server/formats/assistant';
 import {MOST_ROWS, namedObject, rubles, shortFindingId} from './figures';
@@ -137,8 +138,11 @@ function financeFigures(
   };
 }
 
-function objectsWithMoney(db: Database, {status: asked = 'active'}: ToolArgs<'list_objects'>) {
-  const objects = listObjects(db, asked === 'all' ? OBJECT_STATUSES : [asked]).slice(0, MOST_ROWS);
+/** Customers' names and addresses stay on the phone: it finds whom the user has named. */
+function objectsWithMoney(db: Database, {status, called}: ToolArgs<'list_objects'>) {
+  const asked = status ?? (called ? 'all' : 'active');
+  const listed = listObjects(db, asked === 'all' ? OBJECT_STATUSES : [asked]);
+  const objects = (called ? sitesLike(called, listed) : listed).slice(0, MOST_ROWS);
   const ids = objects.map(object => object.id);
   const [finance, bills] = [getObjectsFinance(db, ids), sentBills(db, ids)];
   return objects.map(({id, name, status}) => ({

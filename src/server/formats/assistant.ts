@@ -97,6 +97,13 @@ export const ASSISTANT_TOOLS = {
         .enum(['active', 'done', 'archived', 'all'])
         .optional()
         .describe('по умолчанию active'),
+      called: z
+        .string()
+        .max(200)
+        .nullish()
+        .describe(
+          'Заказчик или адрес, как их назвал человек: объекты найдёт приложение, и завершённые',
+        ),
     },
   ),
   get_object: tool(
