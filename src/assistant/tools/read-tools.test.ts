@@ -84,7 +84,7 @@ const HOUSE_MONEY = {
 
 describe('the model is told, in rubles,', () => {
   it('the month at a glance, and the one before', () => {
-    const {db, read} = openSite();
+    const {db, read, dacha, report} = openSite();
     const money_month = {
       revenue: 4300.5,
       work_fact: 4000.5,
@@ -109,10 +109,15 @@ describe('the model is told, in rubles,', () => {
       ],
       material_cost_without_object: 0,
       customers_owe_total: 1300,
+      objects_that_owe: ['Дом'],
       advances_total: 500,
       objects: {active: 1, done: 1, archived: 0},
       audit_findings: {error: 0, warn: 1, info: 0},
     });
+    // It is finished, and owes more.
+    const sent = {sent_at: '2026-03-11T00:00:00.000Z', total_billed: 300_000};
+    report(dacha, ['2026-03-01', '2026-03-05'], sent);
+    expect(read('get_overview', {})).toMatchObject({objects_that_owe: ['Дача', 'Дом']});
   });
 
   it('the objects in work, or those asked for', () => {

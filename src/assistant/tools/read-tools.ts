@@ -4,9 +4,9 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {reports} from '#/db/schema/records';
 import type {AuditFinding, BilledObjectFinance, Money, ObjectStatus} from '#/domain';
-import {monthPeriod, OBJECT_STATUSES, roundQty} from '#/domain';
+import {isWorthReminding, monthPeriod, OBJECT_STATUSES, roundQty} from '#/domain';
 import type {PeriodMoney} from '#/ledger/money/home-money';
-import {getHomeMoney, periodMoney} from '#/ledger/money/home-money';
+import {getHomeMoney, objectBalances, periodMoney} from '#/ledger/money/home-money';
 import {marginByObject, periodOf} from '#/ledger/money/margin';
 import {materialOnNoObject} from '#/ledger/money/margin-texts';
 import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
@@ -51,9 +51,12 @@ export const READ_TOOLS: {[Name in ReadToolName]: ReadTool<Name>} = {
 function overview(db: Database, today: string) {
   const now = new Date(`${today}T00:00`);
   const month = monthPeriod(now);
-  const money = getHomeMoney(db, month);
+  const balances = objectBalances(db);
+  const money = getHomeMoney(db, month, undefined, balances);
   const byObject = marginByObject(db, month);
   const objects = listObjects(db, OBJECT_STATUSES);
+  const debtOf = ({id}: {id: string}) => balances.get(id)!.debt;
+  const owing = objects.filter(object => isWorthReminding(debtOf(object)));
   const found = auditFindings(db);
   const objectsThatAre = (status: ObjectStatus) =>
     objects.filter(object => object.status === status).length;
@@ -72,6 +75,10 @@ function overview(db: Database, today: string) {
     })),
     material_cost_without_object: rubles(materialOnNoObject(money, byObject)),
     customers_owe_total: rubles(money.owed),
+    objects_that_owe: owing
+      .sort((a, b) => debtOf(b) - debtOf(a))
+      .slice(0, MOST_ROWS)
+      .map(({name}) => name),
     advances_total: rubles(money.advances),
     objects: {
       active: objectsThatAre('active'),
