@@ -21,6 +21,7 @@ export function enteredElsewhere(
 /** What another device alone has entered again was asked about there. */
 export function askedHere(db: Database, entries: readonly RepeatedEntry[]): RepeatedEntry[] {
   const ids = entries.flatMap(({records = []}) => records);
+  if (ids.length === 0) return [...entries];
   const tables = ['outputs', 'purchases', 'cash_ops'] as const;
   const others = enteredElsewhere(db, tables, isOneOf(teamVersions.record_id, ids)).all();
   const notOurs = new Set(others.map(({id}) => id));

@@ -5,7 +5,7 @@ import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {trash} from '#/db/schema/records';
-import {originalsOf, restoredBeside, restoredFrom} from './restored-ids';
+import {isRestoredId, originalsOf, restoredBeside, restoredFrom} from './restored-ids';
 import type {TrashKind} from './trash';
 
 interface Versioned {
@@ -116,13 +116,14 @@ export function hasOtherVersion(db: Database, trashed: Trashed): boolean {
 export function isBackFromElsewhere(db: Database, kind: TrashKind, recordId: string): boolean {
   const table = VERSIONED[kind]?.table;
   if (!table) return false;
+  const versions = descendants(db, kind, [recordId]);
+  const restored = versions.flatMap(({id}) => (id !== recordId && isRestoredId(id) ? id : []));
   // The other one may have corrected it before that went, too. What was deleted here at one moment has a line each.
-  const rivals = rivalsOf(db, kind, descendants(db, kind, [recordId])).filter(
+  const rivals = rivalsOf(db, kind, versions).filter(
     id => !hasAny(db, trash, eq(trash.record_id, id)),
   );
-  const gone = [recordId, ...rivals];
-  const ids = gone.flatMap(id => restoredFrom(db, table, id));
-  return standing(db, kind, [...ids, ...restoredBeside(db, table, recordId)]).length > 0;
+  const ids = [...restored, ...rivals.flatMap(id => restoredFrom(db, table, id))];
+  return standing(db, kind, ids).length > 0;
 }
 
 export const live = (versions: readonly Version[]): string[] =>
