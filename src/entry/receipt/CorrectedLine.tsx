@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
-import {dayInWords, formatRub, kopecksToInput, qtyWithUnit} from '#/domain';
+import {dayInWords, formatRub, inLine, kopecksToInput, qtyWithUnit} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Warning} from '#/ui/kit/Text';
@@ -24,14 +25,15 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   const db = useWorkspaceDb();
   const unit = material?.unit ?? line.unit;
   const [found] = useDbQuery(() => correctionOf(db, line, unit, day), [db, line, unit, day]);
+  const [names] = useDbQuery(() => objectNames(db), [db]);
   const [returned] = useDbQuery(() => returnedOn(db, line, day), [db, line, day]);
   if (found && isCorrected(found)) {
     return <Muted>{`Исправлено: ${qtyWithUnit(found.is, unit)}.`}</Muted>;
   }
   const about = line.corrects?.isReturn ? 'Возврат уменьшает закупку' : 'Вы поправляете закупку';
-  const correct = ({purchase, is, priced}: NonNullable<typeof found>) => {
+  const correct = ({purchase, is, priced, isMisplaced}: Correction) => {
     const [qty, price] = [qtyToInput(is), kopecksToInput(priced)];
-    onChange({qty, price, countedIn: unit, corrects: {purchase}});
+    onChange({qty, price, countedIn: unit, corrects: {purchase, isMisplaced}});
     const returned = line.corrects?.isReturn ? 'yes' : undefined;
     const params = {editId: purchase, materialId: line.target, qty, price, returned};
     router.push({pathname: '/purchase/new', params});
@@ -40,7 +42,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     <>
       <Muted>
         {found
-          ? `${about}: ${dayInWords(found.day)}.`
+          ? `${about}: ${inLine(dayInWords(found.day), found.isMisplaced && placeName(names, found.place ?? null))}.`
           : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
       </Muted>
       {returned && (
@@ -50,7 +52,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
       )}
       {found && (
         <Button
-          title={`Исправить: ${changeOf(found, unit)}`}
+          title={wayTo(found, unit)}
           kind={returned ? 'secondary' : 'primary'}
           onPress={() => correct(found)}
         />
@@ -65,10 +67,11 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   );
 }
 
-function changeOf({was, is, price, priced}: Correction, unit: string): string {
+function wayTo({was, is, price, priced}: Correction, unit: string): string {
   const figures = [
     was !== is && [was, is].map(qty => qtyWithUnit(qty, unit)),
     price !== priced && [price, priced].map(formatRub),
   ];
-  return figures.flatMap(change => (change ? change.join(' → ') : [])).join(', ');
+  const changes = figures.flatMap(change => (change ? change.join(' → ') : []));
+  return changes.length > 0 ? `Исправить: ${changes.join(', ')}` : 'Открыть закупку';
 }

@@ -147,6 +147,28 @@ test('what corrects a purchase is none, and waits until that has the new quantit
   expect([waiting('25'), waiting('30')]).toEqual([1, 0]);
 });
 
+test('a purchase that was told for another object waits until it lies where he says', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const glue = {id: material({name: 'Клей', unit: 'уп'}), name: 'Клей', unit: 'уп'};
+  const [office, flat] = [object(), object()];
+  const [doc_date, items] = ['2026-03-26', [{material_id: glue.id, qty: 3, price: 330_00}]];
+  const wrong = buy(glue.id, 3, 330_00, office, {doc_date});
+  const say = (qty: number, corrects: ReceiptLine['corrects']) => {
+    const told = receiptItem({qty, price: 0, unit: 'уп', material_match: glue.id});
+    return {...receiptLines([told], [glue], false)[0]!, corrects};
+  };
+  const waiting = (line: ReceiptLine) => openCorrections(db, [line], [glue], doc_date).length;
+  expect([flat, office].map(place => waiting(say(3, {place})))).toEqual([1, 0]);
+  buy(glue.id, 3, 330_00, flat, {doc_date});
+  const {purchase, isMisplaced} = correctionOf(db, say(0, {place: flat}), 'уп', doc_date)!;
+  expect(purchase).toBe(wrong);
+  const begun = say(3, {purchase, isMisplaced});
+  expect(waiting(begun)).toBe(1);
+  deps.at('2026-03-27T12:00:00.000Z');
+  updatePurchase(db, purchase, {doc_date, object_id: flat, items}, deps);
+  expect(waiting(begun)).toBe(0);
+});
+
 test('a purchase that went back as a whole waits until it is deleted', () => {
   const {db, deps, card, say, find} = openSacks();
   const {purchase, is, priced} = find({...say({qty: 30}), corrects: {isReturn: true}})!;

@@ -24,10 +24,12 @@ interface Bought {
 export interface Correction extends Bought {
   is: Quantity;
   priced: Money;
+  /** It went elsewhere, or on another day. */
+  isMisplaced?: boolean;
 }
 
-export const isCorrected = ({was, is, price, priced}: Correction): boolean =>
-  was === is && price === priced;
+export const isCorrected = ({was, is, price, priced, isMisplaced}: Correction): boolean =>
+  was === is && price === priced && !isMisplaced;
 
 /** What a customer has brought goes back to no shop. */
 function purchasesWith(db: Database, material: string, isReturn = false): Bought[] {
@@ -83,14 +85,18 @@ export function correctionOf(
   unit: string,
   day: string,
 ): Correction | null {
-  const {purchase, was: named = null, isReturn} = line.corrects ?? {};
+  const {purchase, was: named = null, isReturn, place, isMisplaced} = line.corrects ?? {};
   const qty = roundQty(readQty(line.qty).value ?? 0);
   const paid = readAmount(line.price).value ?? 0;
   const said = isReturn ? 0 : paid;
+  // «Клей я взял не в офис, а Оле» has no figures, and is no matter of them.
+  const isOfPlace = !isReturn && qty + paid + (line.paid ?? 0) === 0;
+  const isElsewhere = (found: Bought) => !isReturn && Boolean(place) && found.place !== place;
   // «Кабель был не по девяносто» leaves the quantity, and so does «вышел не на три тысячи»; most leave the price.
   const corrected = (found: Bought, is: Quantity): Correction => {
     const bySum = qty > 0 || isReturn ? 0 : nearestKopeck((line.paid ?? 0) / found.was);
-    return {...found, is: qty > 0 ? is : found.was, priced: said || bySum || found.price};
+    const figures = {is: qty > 0 ? is : found.was, priced: said || bySum || found.price};
+    return {...found, ...figures, isMisplaced: isOfPlace || isElsewhere(found)};
   };
   const known = purchasesWith(db, line.target, isReturn);
   if (purchase) {
@@ -98,10 +104,13 @@ export function correctionOf(
     const now = known.find(one => one.purchase === id) ?? {purchase: id, day, was: 0, price: said};
     // Whatever he has typed there is right. All of it may have gone back, and the purchase with it.
     return id === purchase
-      ? {...now, is: qty, priced: said || now.price}
+      ? {...now, is: qty, priced: said || now.price, isMisplaced}
       : {...now, is: now.was, priced: now.price};
   }
-  const before = known.filter(one => one.day <= day);
+  const until = known.filter(one => one.day <= day);
+  // Of equal parts for several objects it is the one that lies elsewhere.
+  const astray = until.filter(one => isOfPlace && one.day === day && isElsewhere(one));
+  const before = [...until, ...astray];
   const having = (isMeant: (was: Quantity) => boolean) =>
     before.filter(one => isMeant(one.was)).at(-1);
   if (isReturn) {

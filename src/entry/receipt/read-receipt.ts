@@ -70,7 +70,7 @@ export function readReceipt(
       fromCustomer: false,
       lines: lines.map(({corrects: told, ...line}) => {
         // The fiscal «чек коррекции» corrects nothing here.
-        const corrects = isReturn ? {isReturn} : from === 'voice' && told;
+        const corrects = isReturn ? {isReturn} : from === 'voice' && told && {...told, place};
         return corrects ? {...line, corrects} : line;
       }),
     };

@@ -21,6 +21,7 @@ import {
   unitsAgree,
 } from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
+import type {PlaceId} from '#/ledger/stock/places';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {newLineKey} from '#/ui/kit/line-key';
@@ -60,6 +61,10 @@ export interface ReceiptLine {
     was?: Quantity | null;
     /** So much went back to the shop. */
     isReturn?: boolean;
+    /** Where he says that it went. */
+    place?: PlaceId;
+    /** Not only its figures are wrong, but where it went or when. */
+    isMisplaced?: boolean;
     /** The purchase that he went to correct: `qty` is what it is to have. */
     purchase?: string;
   };
