@@ -148,7 +148,10 @@ export function FinishDictation({
     const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);
     const texts = left.map(({text}) => text);
     const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
-    askDespite('Внесите и это', texts, proceed, waysTo(left.slice(0, 1).map(({button}) => button)));
+    const ways = left
+      .slice(0, 1)
+      .flatMap(({correct, button}) => (correct ? [correct, button] : button));
+    askDespite('Внесите и это', texts, proceed, waysTo(ways));
   };
   const askAboutPrices = () => {
     if (!hasWork(draft)) return post(draft);
