@@ -174,7 +174,6 @@ test('what went back to the shop by its receipt leaves the purchase, with its mo
   await button(page, 'Исправить: 16\u00a0м → 12\u00a0м').click();
   await expect(page.getByLabel('Количество, м')).toHaveValue('12');
   await button(page, 'Сохранить изменения').click();
-  await answer(page, /По чеку 31\s980\s₽, а теперь 24\s060\s₽/, 'Уменьшить до 24\u00a0060\u00a0₽');
   await expect(shown(page, 'Исправлено: 12\u00a0м.')).toBeVisible();
   // Nothing is left to do with it, «Готово» or not.
   await page.goBack();

@@ -129,13 +129,20 @@ const wordsOf = (site: Site) => [namesOf(site), site.address].join(' ');
 const PLACES = /(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu;
 const PEOPLE = /(?:^|\s)[Уу]\s+(\p{Lu}\p{L}{2,})/gu;
 
-/** «На Мичурина у Сергея» isn't his flat in Лесная, and «на Лесной у Кирилла» no other customer's. */
+/**
+ * «На Мичурина у Сергея» isn't his flat in Лесная, and «на Лесной у Кирилла» no other customer's: who names both a place
+ * and a person means an object that has both, as far as the books know its customer.
+ */
 function possible<Place extends Site>(said: string, sites: readonly Place[]): readonly Place[] {
-  const isNew = (name: string) => sites.every(site => nameScore(name, wordsOf(site)) === 0);
-  const namesNew = (names: RegExp) =>
-    [...said.matchAll(names)].some(([, name = '']) => isNew(name));
-  if (namesNew(PLACES)) return [];
-  return namesNew(PEOPLE) ? sites.filter(({customer_name}) => !customer_name) : sites;
+  const [places, people] = [PLACES, PEOPLE].map(names =>
+    Array.from(said.matchAll(names), ([, name = '']) => name),
+  ) as [string[], string[]];
+  const hasAll = (names: readonly string[], site: Place) =>
+    names.every(name => nameScore(name, wordsOf(site)) > 0);
+  const there = sites.filter(site => hasAll(places, site));
+  const isNew = !sites.some(site => hasAll(people, site));
+  if (places.length === 0 && !isNew) return sites;
+  return there.filter(site => !site.customer_name || hasAll(people, site));
 }
 
 /** «У Кати (Екатерины)»: by the name that the books have. */
@@ -153,6 +160,9 @@ function likeliest<Place extends Site>(called: string, sites: readonly Place[]):
   const inWork = best.filter(({status}) => status === 'active');
   return inWork.length > 0 ? inWork : best;
 }
+
+/** Whether he names the object or its customer. */
+export const speaksOf = (said: string, site: Site): boolean => nameScore(said, wordsOf(site)) > 0;
 
 type Said = string | null | undefined;
 
@@ -218,7 +228,8 @@ export function siteOf(
 const NO_NAME = /^(заказчи|хозя|клиент)/i;
 
 /**
- * Where money that was told in passing is entered; null for a payment by who has several objects, or none that is known.
+ * Where money that was told in passing is entered; null for the warehouse, and for a payment by who has several objects,
+ * or none that is known.
  * What the user has spent stays here unless he clearly names another: «Сергею за доставку» is no customer of years ago.
  */
 export function siteOfMoney(
@@ -228,6 +239,7 @@ export function siteOfMoney(
   here: {id: string},
 ): {id: string} | null {
   const paidFor = named ?? inPassing(words);
+  if (told === 'bought' && /на склад(?!е)/i.test(paidFor)) return null;
   if (told === 'bought') return siteMeant(paidFor, here, listObjects(db)) ?? here;
   const sites = payingSites(db, here);
   if (!is_expense) {

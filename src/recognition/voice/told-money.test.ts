@@ -287,6 +287,23 @@ test('a payment is known on the object of the telling, though a customer of year
   expect(told!.entered?.id).toBe(id);
 });
 
+test('another customer’s payment of that sum is none that he corrects', () => {
+  const {db, deps, object} = openBooks();
+  const [hers, his] = ['Катя', 'Саша'].map(customer_name => {
+    const object_id = object(`Объект ${customer_name}`, {customer_name});
+    const payment = {kind: 'in', category: 'customer_payment', object_id} as const;
+    return createCashOp(db, {...payment, amount: 25_000_00, op_date: DAY}, deps);
+  });
+  const object_id = object('Дача', {customer_name: 'Саша'});
+  const like = (told: Partial<ToldSum>) => {
+    const paid = [{words: '', sum: 25_000_00, ...told}];
+    return toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: object_id}, {})[0]!.like
+      ?.id;
+  };
+  expect(like({words: 'Саша перевёл за дачу', payer: 'Саша', site: 'за дачу'})).toBe(his);
+  expect(like({words: 'перевёл не Саша, а Кирилл', payer: 'Кирилл'})).not.toBe(hers);
+});
+
 test.each<[string, number | null, boolean]>([
   ['купила клей и силикон', null, true],
   ['взяла мешок клея', null, true],

@@ -20,7 +20,7 @@ import {matchScore, namesThing} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import {allSites, inPassing, siteOfMoney, sitesCalled, sitesLike} from './other-object';
+import {allSites, inPassing, siteOfMoney, sitesCalled, sitesLike, speaksOf} from './other-object';
 
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;
@@ -270,7 +270,7 @@ export function toldMoney(
   const said = result[told] ?? (isOpen ? [{words: ''}] : []);
   const taken = new Set<string>();
   // Round sums are paid day by day, and a paper can be of the day before.
-  const sameDays = told === 'bought' || work_date ? 1 : 0;
+  const sameDays = told === 'bought' || (work_date ?? day) !== day ? 1 : 0;
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
@@ -287,9 +287,16 @@ export function toldMoney(
     const [first] = (told === 'bought' ? spentOrBought : paymentsOf)(db, sought)
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .map(found => ({found, isSure: isSure(found)}))
-      .filter(({found, isSure}) => !isWrong || isSure || mayBeWrong(found))
+      .filter(({found, isSure}) => isSure || (isWrong ? mayBeWrong(found) : mayBeHis(one, found)))
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
     return first;
+  };
+  const sites = allSites(db);
+  // Other customers pay the same round sums, but whom nobody knows may be the wife of one.
+  const mayBeHis = ({payer, words}: ToldSum, {object_id}: Entered) => {
+    const isKnown = sites.some(site => speaksOf(payer ?? '', site));
+    const site = sites.find(({id}) => id === object_id);
+    return !isKnown || !site?.customer_name || speaksOf(`${words} ${payer}`, site);
   };
   return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
     const key = `${told} ${index}`;
