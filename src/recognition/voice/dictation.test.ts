@@ -364,9 +364,12 @@ describe('booking', () => {
       title: 'Добавить в «Купить»',
       disabled: false,
     });
-    const {buys, ...rest} = edited({...edits, used: {include: false}});
+    const {buys} = edited(edits);
     const listed = buys.map(line => ({...line, include: false, isListed: true}));
-    expect(mainButton({...rest, buys: listed}, true)).toEqual({title: 'Готово', disabled: false});
+    expect(mainButton({...edited(edits), items: [], writeoffs: [], buys: listed}, true)).toEqual({
+      title: 'Готово',
+      disabled: false,
+    });
     expect(post(edits)).toEqual([CLIP, PHOTO]);
     expect([listOpenBuy(db).length, listOutputs(db).length, card(cable)[0]]).toEqual([1, 0, 100]);
   });

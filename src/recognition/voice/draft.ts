@@ -374,10 +374,9 @@ export function hasWork(draft: VoiceConfirmDraft): boolean {
 /** All that is left to do with it is done elsewhere. */
 export function isDoneElsewhere(draft: VoiceConfirmDraft): boolean {
   const {items, writeoffs, buys, isMoneyOnly = false} = draft;
-  const isElsewhere =
-    isMoneyOnly ||
-    buys.some(line => line.isListed) ||
-    [...items, ...writeoffs].some(line => line.corrects);
+  const lines = [...items, ...writeoffs];
+  const isListed = lines.length === 0 && buys.some(line => line.isListed);
+  const isElsewhere = isMoneyOnly || isListed || lines.some(line => line.corrects);
   return isElsewhere && !hasUnbooked(draft);
 }
 
