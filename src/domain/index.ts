@@ -26,7 +26,7 @@ export * from './name-search';
 export * from './tell-apart';
 export * from './audit';
 export * from './audit-names';
-export * from './audit-purchases';
+export {MONEY_TOLERANCE} from './audit-purchases';
 export * from './audit-records';
 export * from './alike-materials';
 export * from './pack-size';

@@ -5,7 +5,7 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {byToldDay, getJob, jobContext, jobResult, splitJob, toldTogether} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
-import {siteMeant, sitesLike} from './other-object';
+import {asSaid, siteMeant, sitesLike} from './other-object';
 
 /**
  * What he bought goes to the object that he named. That of several days or objects is a purchase each: yesterday's may
@@ -19,7 +19,7 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
   const placeOf = (site: string | null | undefined) => {
     const meant = siteMeant(site, {id: here ?? ''}, sites);
     const isHere = !site || sitesLike(site, sites).some(({id}) => id === here);
-    return {object_id: meant?.id ?? here, unknown: isHere || meant ? null : site};
+    return {object_id: meant?.id ?? here, unknown: isHere || meant ? null : asSaid(site)};
   };
   const days = byToldDay(job, told.items, ({doc_date}) => doc_date ?? told.doc_date);
   const bought = days.flatMap(([doc_date, lines]) => {

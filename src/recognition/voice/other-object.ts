@@ -126,6 +126,9 @@ const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ')
 
 const wordsOf = (site: Site) => [namesOf(site), site.address].join(' ');
 
+/** Whether he names the object or its customer. */
+export const speaksOf = (said: string, site: Site): boolean => nameScore(said, wordsOf(site)) > 0;
+
 const PLACES = /(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu;
 const PEOPLE = /(?:^|\s)[Уу]\s+(\p{Lu}\p{L}{2,})/gu;
 
@@ -138,7 +141,7 @@ function possible<Place extends Site>(said: string, sites: readonly Place[]): re
     Array.from(said.matchAll(names), ([, name = '']) => name),
   ) as [string[], string[]];
   const hasAll = (names: readonly string[], site: Place) =>
-    names.every(name => nameScore(name, wordsOf(site)) > 0);
+    names.every(name => speaksOf(name, site));
   const there = sites.filter(site => hasAll(places, site));
   const isNew = !sites.some(site => hasAll(people, site));
   if (places.length === 0 && !isNew) return sites;
@@ -148,8 +151,11 @@ function possible<Place extends Site>(said: string, sites: readonly Place[]): re
 /** «У Кати (Екатерины)»: by the name that the books have. */
 const asKnown = (said: string, sites: readonly Site[]): string =>
   said.replace(/(\S+)\s*\((.+?)\)/g, (_, short: string, full: string) =>
-    sites.some(site => nameScore(short, wordsOf(site)) > 0) ? short : full,
+    sites.some(site => speaksOf(short, site)) ? short : full,
   );
+
+/** Without the full name that the answer has added. */
+export const asSaid = (called: string): string => called.replace(/ ?\(.*?\)/g, '');
 
 /** Those that have most of the words; of several, those in work. */
 function likeliest<Place extends Site>(called: string, sites: readonly Place[]): Place[] {
@@ -161,18 +167,14 @@ function likeliest<Place extends Site>(called: string, sites: readonly Place[]):
   return inWork.length > 0 ? inWork : best;
 }
 
-/** Whether he names the object or its customer. */
-export const speaksOf = (said: string, site: Site): boolean => nameScore(said, wordsOf(site)) > 0;
-
 type Said = string | null | undefined;
 
 /** Free words name shops and banks, too: «в Леруа на дачу» is no new place. */
 export const inPassing = (words: string): string => words.toLowerCase();
 
 /** «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. */
-function sitesNamed<Place extends Site>(said: Said, sites: readonly Place[]): Place[][] {
-  return (said ?? '').split(/,|\sи\s/).map(part => likeliest(part, sites));
-}
+const sitesNamed = <Place extends Site>(said: Said, sites: readonly Place[]): Place[][] =>
+  (said ?? '').split(/,|\sи\s/).map(part => likeliest(part, sites));
 
 /** Those that he has clearly named, by their names, customers or addresses. */
 export const sitesCalled = <Place extends Site>(said: Said, sites: readonly Place[]): Place[] => [
@@ -204,7 +206,7 @@ export function isStranger(
   chosen: {id: string},
   sites: readonly Site[],
 ): boolean {
-  const names = said?.match(/\p{Lu}\p{L}{2,}/gu) ?? [];
+  const names = asSaid(said ?? '').match(/\p{Lu}\p{L}{2,}/gu) ?? [];
   if (names.length === 0 || sitesLike(said, sites).length > 0) return false;
   // What was told there of other places is no name of this one.
   const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
@@ -229,8 +231,8 @@ const NO_NAME = /^(заказчи|хозя|клиент)/i;
 
 /**
  * Where money that was told in passing is entered; null for the warehouse, and for a payment by who has several objects,
- * or none that is known.
- * What the user has spent stays here unless he clearly names another: «Сергею за доставку» is no customer of years ago.
+ * or none that is known. What the user has spent stays here unless he clearly names another: «Сергею за доставку» is no
+ * customer of years ago.
  */
 export function siteOfMoney(
   db: Database,

@@ -292,6 +292,7 @@ test('material that the answer has in one line by the norm is shared among the d
 
 test.each([
   [[{site: 'у Петрова'}, {site: GARAGE}], ['у Петрова']],
+  [[{site: 'у Вани (Ивана)'}, {site: GARAGE}], ['у Вани']],
   [
     [{site: 'у Петрова'}, {site: 'у Петрова', work_date: MONDAY}],
     ['у Петрова', 'у Петрова'],

@@ -23,7 +23,15 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {allSites, inPassing, isStranger, siteMeant, sitesCalled, sitesLike} from './other-object';
+import {
+  allSites,
+  asSaid,
+  inPassing,
+  isStranger,
+  siteMeant,
+  sitesCalled,
+  sitesLike,
+} from './other-object';
 
 type Work = VoiceOutputResult['items'][number];
 type Material = VoiceOutputResult['writeoffs'][number];
@@ -64,7 +72,7 @@ function partsOf(
     const isHere = line.site
       ? sitesLike(line.site, sites).some(({id}) => id === here)
       : !isStranger(db, site, {id: here}, sites);
-    const unknown_site = isHere || meant ? undefined : site!;
+    const unknown_site = isHere || meant ? undefined : asSaid(site!);
     // What is corrected is looked for everywhere.
     const object_id = meant?.status === 'active' && !is_correction ? meant.id : here;
     const isApart = is_correction && hasPlace(line);

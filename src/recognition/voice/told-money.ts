@@ -15,6 +15,7 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import {boughtPack} from '#/recognition/bought-pack';
 import {matchScore, namesThing} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
@@ -207,8 +208,13 @@ function waitingPurchase(db: Database, told: ToldSum, day: string): Job | undefi
 }
 
 /** Whether the payment is for the object that he names, or comes from whom he names, else from the customer here. */
-function isPaidBy(db: Database, told: ToldSum, objectId: string, {object_id}: Entered): boolean {
-  const sites = allSites(db);
+function isPaidBy(
+  db: Database,
+  told: ToldSum,
+  objectId: string,
+  sites: readonly BuildingObject[],
+  {object_id}: Entered,
+): boolean {
   const customer = (id: string | null) => sites.find(site => site.id === id)?.customer_name || id;
   const site = siteOfMoney(db, 'paid', told, {id: objectId});
   if (told.site && site) return site.id === object_id;
@@ -269,6 +275,7 @@ export function toldMoney(
   const isOpen = told === 'paid' && items.length === 0;
   const said = result[told] ?? (isOpen ? [{words: ''}] : []);
   const taken = new Set<string>();
+  const sites = said.length > 0 ? allSites(db) : [];
   // Round sums are paid day by day, and a paper can be of the day before.
   const sameDays = told === 'bought' || (work_date ?? day) !== day ? 1 : 0;
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
@@ -279,7 +286,9 @@ export function toldMoney(
     const isSure = (found: Entered) => {
       if (crew) return isPayoutTo(db, crew, found);
       const isSpent = told === 'bought' || one.is_expense;
-      return isSpent ? isSpentOn(one, spentOn(db, found)) : isPaidBy(db, one, objectId, found);
+      return isSpent
+        ? isSpentOn(one, spentOn(db, found))
+        : isPaidBy(db, one, objectId, sites, found);
     };
     // Others pay the same round sum, and his own may not be in the books yet.
     const mayBeWrong = (found: Entered) =>
@@ -291,7 +300,6 @@ export function toldMoney(
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
     return first;
   };
-  const sites = allSites(db);
   // Other customers pay the same round sums, but whom nobody knows may be the wife of one.
   const mayBeHis = ({payer, words}: ToldSum, {object_id}: Entered) => {
     const isKnown = sites.some(site => speaksOf(payer ?? '', site));

@@ -10,7 +10,7 @@ import {useNewObject} from '#/widgets/forms/created-object';
 import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, siteMeant, siteOf, sitesCalled, sitesLike} from './other-object';
+import {allSites, asSaid, siteMeant, siteOf, sitesCalled, sitesLike} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -35,7 +35,8 @@ export function useSiteDoubt(
   const meant = siteMeant(named, object, sites);
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(() => finished && closedPricesNote(db, finished), [db, finished]);
-  const said = `Вы сказали «${site?.replace(/ ?\(.*?\)/g, '')}», а выбран «${object.name}».`;
+  const called = `Вы сказали «${asSaid(site ?? '')}»`;
+  const said = `${called}, а выбран «${object.name}».`;
   const wayTo = ({id, name, status}: BuildingObject): ToldCard['button'] => {
     const isFinished = status !== 'active';
     return {
@@ -61,5 +62,5 @@ export function useSiteDoubt(
   if (!isWhole || sitesCalled(site, sites).length < 2) return null;
   const advice =
     'Снимите работы и материал другого объекта и включите «Снятые работы»: они останутся черновиком.';
-  return {text: `Вы сказали «${site}». ${advice}`, buttons: []};
+  return {text: `${called}. ${advice}`, buttons: []};
 }
