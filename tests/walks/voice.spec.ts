@@ -303,8 +303,6 @@ test('what is corrected in passing changes the record, and the price said aloud 
   await button(page, /^Исправить: 10.шт → 12.шт, 350.₽ → 400.₽$/).click();
   await expect(page.getByLabel(/^Объём, шт/)).toHaveValue('12');
   await button(page, 'Сохранить изменения').click();
-  await expectShown(page, 'Исправлено.');
-  await button(page, 'Готово').click();
   await expectShown(page, 'Выручка 7 000 ₽');
   await expect(shown(page, /^Черновик выработки/)).toHaveCount(0);
 });
@@ -363,21 +361,21 @@ test('a day that is open twice goes on from what was entered last', async ({page
   expect(attached).toEqual((await filesIn(page, 'photos')).map(uri => ({uri})));
 });
 
-test('who tells of a payment is led to its form', async ({page, standIn}) => {
+test('who tells of a payment only is led to its form, and done once it is saved', async ({
+  page,
+  standIn,
+}) => {
   await openSite(page);
   const nothing = {items: [], writeoffs: [], buys: [], warnings: []};
-  standIn.model.script('voice_output', {transcript: 'получил от Ольги 50 тысяч', ...nothing});
+  const paid = [{words: 'получил от Ольги 50 тысяч', sum: 50_000_00, was_sum: null}];
+  standIn.model.script('voice_output', {transcript: 'получил от Ольги 50 тысяч', ...nothing, paid});
   await giveConsent(page);
   await button(page, 'Надиктовать выработку').click();
   await dictate(page);
   await expectShown(page, 'Оплату, аванс или расход внесите в форме');
   await button(page, 'Платёж / расход').click();
-  await field(page, 'Сумма, ₽').fill('50000');
   await button(page, 'Сохранить').click();
-  await button(page, 'Отбросить запись').click();
-  await answer(page, 'Отбросить запись?', 'Отбросить');
-  const paid = await page.evaluate(() => app.expoDb.getAllSync('SELECT category FROM cash_ops'));
-  expect(paid).toContainEqual({category: 'customer_payment'});
+  await expectShown(page, 'получено 50 000 ₽');
 });
 
 test('a payment and a purchase that were told with the work are not lost', async ({
@@ -642,7 +640,7 @@ test('a work goes to its right object with its told price, and with the material
   await button(page, /^Исправить: Дом → Гараж$/).click();
   await answer(page, '«Эмаль», 5 м', 'На эту, уходит с ней');
   await button(page, 'Сохранить изменения').click();
-  await expectShown(page, 'Исправлено.');
+  await expect(page).toHaveURL(/\/object\//);
   const booked = await page.evaluate(() =>
     app.expoDb
       .getAllSync(
@@ -655,11 +653,9 @@ test('a work goes to its right object with its told price, and with the material
     ['Гараж', 2200_00, 5],
     ['Дом', 3500_00, null],
   ]);
-  // Nothing is left to do with it, «Готово» or not.
-  await page.goBack();
   const waiting = () =>
     app.expoDb.getAllSync('SELECT id FROM llm_jobs WHERE deleted_at IS NULL').length;
-  await expect.poll(() => page.evaluate(waiting)).toBe(0);
+  expect(await page.evaluate(waiting)).toBe(0);
 });
 
 test('a day that was dictated on the wrong object is booked on the right one', async ({

@@ -1,5 +1,5 @@
-import {router} from 'expo-router';
-import {useEffect} from 'react';
+import {router, useFocusEffect} from 'expo-router';
+import {useCallback, useEffect, useRef} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
@@ -15,6 +15,7 @@ import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useLatest} from '#/ui/hooks/useLatest';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {leave} from '#/ui/navigation/leave';
@@ -27,7 +28,7 @@ import {correctedSince} from '#/widgets/prices/old-price';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {previewWriteoffs} from './booking';
 import {postDictation, saidWork, lineDoubts} from './booking';
-import {closeCorrected, openCorrections} from './corrections';
+import {closeDone, openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {hasUnbooked, hasWork, included, mainButton, spokenText, unheededPrices} from './draft';
@@ -91,7 +92,7 @@ export function FinishDictation({
   const {id} = dictation.job;
   useEffect(() => {
     const close = () => {
-      if (attempt(() => closeCorrected(db, id, seedDeps))) refreshQueueCounts();
+      if (attempt(() => closeDone(db, id, seedDeps))) refreshQueueCounts();
     };
     const stopListening = onBackground(close);
     return () => {
@@ -99,6 +100,15 @@ export function FinishDictation({
       close();
     };
   }, [db, id, refreshQueueCounts]);
+  // Back from the form where the last of it was saved, he is done.
+  const latest = useLatest({goOn});
+  const wasLeft = useRef(false);
+  useFocusEffect(
+    useCallback(() => {
+      attempt(() => wasLeft.current && closeDone(db, id, seedDeps) && latest.current.goOn());
+      return () => void (wasLeft.current = true);
+    }, [db, id, latest]),
+  );
 
   const askToBook = useWorkQuestion();
   const book = (tx: Database, said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) =>

@@ -9,6 +9,7 @@ import {postOutput} from '#/entry/output/post-output';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {addToJournal} from '#/ledger/crews/origins';
 import {getJob} from '#/ledger/jobs/jobs';
+import {createCashOp} from '#/ledger/money/cash';
 import {
   asSaved,
   deleteOutput,
@@ -29,7 +30,7 @@ import {uuid} from '../../../tests/server/team-replies';
 import {postDictation} from './booking';
 import type {ToldBefore} from './corrections';
 import {
-  closeCorrected,
+  closeDone,
   correctDraft,
   formToCorrect,
   goesOn,
@@ -134,10 +135,22 @@ test.each<
     const items = changedLine(day.start.items, 0, {isRecorded: true});
     storeDraft(db, id, {...day.start, items}, deps);
   }
-  closeCorrected(db, id, deps);
+  closeDone(db, id, deps);
   expect(getJob(db, id)!.deleted_at !== null).toBe(isOver);
   // «Готово» may be pressed all the same, on the way back to the app.
   if (isOver) expect(book(openDictation(db, id)!)).toEqual([]);
+});
+
+test('a payment that was told alone is done once it is entered from there', () => {
+  const {db, deps, dictate} = openToldDays();
+  const paid = [{words: 'дали аванс', sum: 5000_00}];
+  const {job, object, start} = dictate('2026-03-10T17:00:00.000Z', [], [], {paid})();
+  const advance = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+  storeDraft(db, job.id, {...start, wentToEnter: {'paid 0': deps.now()}}, deps);
+  expect(closeDone(db, job.id, deps)).toBe(false);
+  deps.at('2026-03-10T18:00:00.000Z');
+  createCashOp(db, {...advance, object_id: object.id, amount: 5000_00}, deps);
+  expect(closeDone(db, job.id, deps)).toBe(true);
 });
 
 test('the old figure says which record is corrected, whatever room the new work is in', () => {

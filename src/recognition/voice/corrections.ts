@@ -4,7 +4,7 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, roundQty, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
-import {discardJob} from '#/ledger/jobs/jobs';
+import {capturedOn, discardJob} from '#/ledger/jobs/jobs';
 import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
@@ -26,6 +26,7 @@ import {changedLine, included, isDoneElsewhere, isWholeRecord} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites, siteMeant, sitesCalled} from './other-object';
 import {shareMaterial} from './shared-material';
+import {paidAsCorrected, toldMoney} from './told-money';
 
 /** What a correction may speak of, and what is to be there. */
 export interface ToldBefore extends ToldSoFar {
@@ -303,17 +304,21 @@ export const openCorrections = <Line extends ToldLine>(
   lines: readonly Line[],
 ): Line[] => lines.filter(line => line.corrects && !isCorrected(db, line));
 
-/** What only corrected records that stand by now is done, also for who leaves it without a word. */
-export function closeCorrected(db: Database, jobId: string, deps: ServiceDeps): void {
+/** Whether all that was told stands in the books by now. What is there is done, also for who leaves it without a word. */
+export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boolean {
   const told = openDictation(db, jobId);
-  if (!told) return;
-  const {items, writeoffs} = told.start;
-  const {paid = [], bought = []} = told.result;
+  if (!told) return false;
+  const {job, object, result, start} = told;
+  const answer = {...result, paid: paidAsCorrected(db, told)};
+  const at = {day: capturedOn(job), objectId: object.id};
   const isDone =
-    isDoneElsewhere(told.start) &&
-    paid.length + bought.length === 0 &&
-    openCorrections<ToldLine>(db, [...items, ...writeoffs]).length === 0;
+    isDoneElsewhere(start) &&
+    openCorrections<ToldLine>(db, [...start.items, ...start.writeoffs]).length === 0 &&
+    (['paid', 'bought'] as const).every(what =>
+      toldMoney(db, answer, what, at, start).every(({words}) => words === ''),
+    );
   if (isDone) discardJob(db, jobId, deps);
+  return isDone;
 }
 
 /** The telling that isn't booked yet is told anew. */
