@@ -4,7 +4,7 @@ import {EntityValue} from '#/server/formats/team-records';
 /** Records are sent and applied in this order, and withdrawn against it. */
 export const ENTITY_ORDER: readonly Entity[] = EntityValue.options;
 
-/** They belong to no object, and travel when a shared row needs them or a trade has brought them. */
+/** They belong to no object, and travel when a shared row needs them or the default price list has them. */
 export const DICTIONARIES: readonly Entity[] = ['work_types', 'materials', 'consumption_norms'];
 
 /** The tables whose rows belong to an object. */

@@ -2,8 +2,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Pause} from '#/domain/waiting/pause';
 import {giveWay} from '#/domain/waiting/pause';
+import {sharePriceList} from '#/sync/capture/price-list';
 import type {TeamState} from '#/sync/capture/state';
-import {shareTrades} from '#/sync/capture/trades';
 import {forgetIncoming} from '#/sync/pass/pull/incoming';
 import {deleteCancelledExpenses} from '#/sync/pass/pull/payout-expenses';
 import {bringBackUsed} from '#/sync/pass/rivals/deleted-objects';
@@ -71,6 +71,6 @@ export class StepStore extends TeamStore {
     handOnKeptTools(this.db);
     handOnPhotos(this.db);
     deleteCancelledExpenses(this.db, this.deps);
-    shareTrades(this.db);
+    sharePriceList(this.db);
   }
 }

@@ -1,6 +1,11 @@
-import {expect, test} from 'vitest';
+import {describe, expect, test} from 'vitest';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {repeatedEntries} from '#/ledger/money/repeated';
+import {createObject} from '#/ledger/objects/objects';
+import {applyPriceChanges} from '#/ledger/prices/default-prices';
+import {listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {listWorkTypes} from '#/ledger/prices/work-types';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -103,3 +108,50 @@ test.each([
     }
   },
 );
+
+describe('a price list of his own', () => {
+  const load = ({db, deps}: Device, price: number) =>
+    applyPriceChanges(
+      db,
+      ['Штроба', 'Гильза'].map(name => ({name, unit: 'м', price})),
+      deps,
+    );
+  const listed = ({db}: Device) =>
+    listWorkTypes(db).flatMap(({id, name, default_price}) =>
+      name === 'Штроба' || name === 'Гильза' ? [[id, name, default_price]] : [],
+    );
+
+  test('reaches the desk with its norms before any object has taken it', async () => {
+    const {desk, ...phone} = await openDevices();
+    load(phone, 500);
+    const glue = {name: 'Клей', unit: 'кг', is_consumable: true};
+    const material_id = createMaterial(phone.db, glue, phone.deps);
+    const work_type_id = listed(phone)[0]![0] as string;
+    upsertNorm(phone.db, {work_type_id, material_id, qty_per_unit: 2}, phone.deps);
+    for (const device of [phone, desk]) await device.sync();
+    expect(listed(desk)).toEqual(listed(phone));
+    expect(listNorms(desk.db)).toMatchObject([{material_name: 'Клей', qty_per_unit: 2}]);
+  });
+
+  test.each([0, 1])(
+    'that both have loaded stands once, at the later prices: device %i later',
+    async i => {
+      const {desk, ...phone} = await openDevices();
+      const [first, second] = i ? [phone, desk] : [desk, phone];
+      first.deps.at('2026-05-01T09:00:00.000Z');
+      load(first, 500);
+      second.deps.at('2026-05-02T09:00:00.000Z');
+      load(second, 700);
+      const cafe = createObject(second.db, {name: 'Кафе'}, second.deps);
+      for (const device of [phone, desk, phone, desk]) await device.sync();
+      expect(listed(phone).map(([, ...work]) => work)).toEqual([
+        ['Гильза', 700],
+        ['Штроба', 700],
+      ]);
+      expect(listed(desk)).toEqual(listed(phone));
+      for (const {db} of [phone, desk]) {
+        expect(listObjectPrice(db, cafe).filter(({name}) => name === 'Штроба')).toHaveLength(1);
+      }
+    },
+  );
+});

@@ -11,13 +11,14 @@ import {materials, materialStock, workTypes} from '#/db/schema/ledger';
 import {groupBy, namesakeKey} from '#/domain';
 import type {Pause} from '#/domain/waiting/pause';
 import {deleteNorm} from '#/ledger/prices/norms';
+import type {WorkType} from '#/ledger/prices/work-types';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {hasVersion} from '#/sync/capture/statements';
 import {knownOf, leaveOutbox} from '#/sync/pass/versions';
 
 // A trade brings the same works and materials on every phone, but each phone makes cards of its own.
 // One that picked its trades before it signed in must not double the account's price list. Nor does a
-// device know of what another one has in its warehouse, and makes a card of the same name.
+// device know of what another one has in its warehouse or has just loaded, and makes a card of the same name.
 
 type Cards = 'work_types' | 'materials';
 
@@ -46,7 +47,8 @@ export async function joinPresetTwins(
   for (const [entity, pairs] of [
     ['work_types', () => pairsOf(db, 'work_types')],
     ['materials', () => pairsOf(db, 'materials')],
-    ['materials', () => namesakesOf(db)],
+    ['work_types', () => namesakesOf(db, 'work_types')],
+    ['materials', () => namesakesOf(db, 'materials')],
   ] as const) {
     for (const pair of pairs()) {
       try {
@@ -93,19 +95,20 @@ interface NamedCard {
   id: string;
   name: string;
   unit: string;
-  is_reusable: number;
+  /** Of a material. */
+  is_reusable?: number;
   /** Null while the server doesn't have it. */
   made_here: number | null;
 }
 
 /**
- * Materials of which this phone and another have each made a card. Once both are sent, the user may have
+ * Works and materials of which this phone and another have each made a card. Once both are sent, the user may have
  * seen them side by side: then only those are joined that look the same to the letter.
  */
-function namesakesOf(db: Database): Pair[] {
+function namesakesOf(db: Database, entity: Cards): Pair[] {
   const cards = db.all<NamedCard>(sql`
-    SELECT id, name, unit, is_reusable, made_here FROM materials
-    LEFT JOIN _team_versions ON entity = 'materials' AND record_id = id
+    SELECT card.*, made_here FROM ${sql.identifier(entity)} card
+    LEFT JOIN _team_versions ON entity = ${entity} AND record_id = id
     WHERE deleted_at IS NULL ORDER BY id`);
   if (cards.every(card => card.made_here !== 0)) return [];
   const groups = groupBy(cards, card => [namesakeKey(card), card.unit, card.is_reusable].join('|'));
@@ -139,9 +142,12 @@ interface Times {
 const isTouched = ({created_at, updated_at}: Times) =>
   Date.parse(updated_at) > Date.parse(created_at);
 
-const isLater = (mine: Times, kept: Times) =>
-  isTouched(mine) &&
-  (!isTouched(kept) || Date.parse(mine.updated_at) > Date.parse(kept.updated_at));
+/** A work of his own has the price that he gave it, also while nobody has touched it since. */
+const isHisPrice = (work: WorkType) => work.preset_key === null || isTouched(work);
+
+const isLater = (mine: WorkType, kept: WorkType) =>
+  isHisPrice(mine) &&
+  (!isHisPrice(kept) || Date.parse(mine.updated_at) > Date.parse(kept.updated_at));
 
 function joinWork(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolean): void {
   const {own, theirs, isSent} = pair;
