@@ -135,7 +135,8 @@ export type AuditTarget =
   | {screen: 'output'; id: string; object_id: string}
   | {screen: 'forgotten_output'; object_id: string; date: string}
   | {screen: 'payment' | 'writeoff' | 'move'; id: string}
-  | {screen: 'payouts'};
+  | {screen: 'payouts'}
+  | {screen: 'to_warehouse'; material_id: string; qty: Quantity};
 
 export interface AuditFinding {
   /** Made of record ids. Not unique in a list. */

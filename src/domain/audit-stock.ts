@@ -1,5 +1,5 @@
 import {duplicates, pairKey, similarMaterialPairs} from './audit-names';
-import type {AuditData, AuditFinding} from './audit-records';
+import type {AuditData, AuditFinding, AuditTarget} from './audit-records';
 import {qtyWithUnit} from './quantity';
 import {PERHAPS_ENTERED, underOtherName} from './under-other-name';
 
@@ -45,6 +45,9 @@ export function negativeStock({materials, elsewhere, overdrawn}: AuditData): Aud
       const isOnObjects = stock_qty >= 0;
       const qty = isOnObjects ? warehouse_qty! : stock_qty;
       const found = advised.get(id) ?? underOtherName([material], own) ?? elsewhere;
+      const target: AuditTarget = isOnObjects
+        ? {screen: 'to_warehouse', material_id: id, qty: -qty}
+        : {screen: 'material', id};
       return {
         ...ofMinus,
         id: `neg:${id}`,
@@ -53,7 +56,7 @@ export function negativeStock({materials, elsewhere, overdrawn}: AuditData): Aud
         detail: isOnObjects
           ? `${TAKEN_FROM_OBJECT}${elsewhere ? ` ${elsewhere}.` : ''}`
           : `Списали больше, чем ${came}. ${found ?? toEnter}.`,
-        target: {screen: 'material' as const, id},
+        target,
       };
     });
   return [

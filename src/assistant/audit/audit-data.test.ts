@@ -333,6 +333,7 @@ describe('what the audit looks over', () => {
         amount: -4,
         title: 'Минус на складе: «Кабель» \u22124\u00a0м',
         detail: expect.stringContaining('переместите на склад') as string,
+        target: {screen: 'to_warehouse', material_id: cable, qty: 4},
       },
     ]);
     noteOtherDevice(db, deps.now(), deps.now());

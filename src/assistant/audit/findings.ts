@@ -1,6 +1,7 @@
 import type {AuditFinding, AuditTarget} from '#/domain';
 import {dismissalOf} from '#/ledger/dismissed-findings';
 import type {RoutePath} from '#/ui/navigation/route-path';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 export interface ListedFinding {
   /** Unique in the list, which the finding's id is not. */
@@ -46,6 +47,10 @@ export function targetRoute(target: AuditTarget): {
     case 'writeoff':
     case 'move':
       return {pathname: `/${target.screen}/new`, params: {editId: target.id}};
+    case 'to_warehouse': {
+      const qty = qtyToInput(target.qty);
+      return {pathname: '/move/new', params: {materialId: target.material_id, to: '', qty}};
+    }
     case 'payouts':
       return {pathname: '/team/reports', params: {}};
     case 'object':

@@ -49,6 +49,18 @@ it('starts from the parameters, as far as their objects are there', () => {
   expect(start({from: 'unknown', to: 'unknown'})).toEqual(empty);
 });
 
+it('fetches what the warehouse lacks from where most of it lies', () => {
+  const {db, object, material, buy} = openBooks();
+  const cable = material();
+  const [, house] = [3, 8].map(qty => {
+    const place = object();
+    buy(cable, qty, 100, place);
+    return place;
+  });
+  const back = openMove(db, {materialId: cable, to: '', qty: '4'}, TODAY);
+  expect(back?.start).toEqual({material_id: cable, from: house, to: null, qty: '4'});
+});
+
 it('is ready with a material, a destination, a quantity above zero and a date', () => {
   const entry: MoveEntry = {material_id: 'cable', from: 'house', to: null, qty: '1,5'};
   const move = {

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {askedPlace} from '#/ledger/objects/place-to-store';
+import {onOtherObjects} from '#/ledger/stock/elsewhere';
 import type {StockMove} from '#/ledger/stock/moves';
 import {getMove} from '#/ledger/stock/moves';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -32,9 +33,10 @@ export function openMove(
     const edited = getMove(db, editId);
     return edited && openedForEdit(edited);
   }
+  const isBack = from === undefined && to === '' && materialId;
   const start = {
     material_id: materialId ?? null,
-    from: askedPlace(db, from),
+    from: isBack ? (onOtherObjects(db, null, materialId)[0]?.object ?? null) : askedPlace(db, from),
     to: to === '' ? null : (askedPlace(db, to) ?? undefined),
     qty,
   };

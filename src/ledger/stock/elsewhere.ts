@@ -154,14 +154,13 @@ function heldThere(db: Database, place: PlaceId, {id, unit}: Named): string | nu
 /** On which other objects of the user it lies; what no crew holds comes first. */
 export function onOtherObjects(db: Database, place: PlaceId, materialId: string) {
   const {material_id, object_id, own_qty} = materialStock;
-  if (!place) return [];
   return db
     .select({object: objects.id, name: objects.name, qty: own_qty})
     .from(materialStock)
     .innerJoin(objects, eq(objects.id, object_id))
     .where(
       and(
-        ...[eq(material_id, materialId), ne(object_id, place)],
+        ...[eq(material_id, materialId), place ? ne(object_id, place) : undefined],
         ...[gt(own_qty, 0), isOwnObject(object_id)],
       ),
     )
@@ -176,7 +175,7 @@ export function onOtherObject(
   place: PlaceId,
   {id, unit, lacking = 0}: Named,
 ): string | null {
-  const lying = onOtherObjects(db, place, id);
+  const lying = place ? onOtherObjects(db, place, id) : [];
   const [there] = lying;
   if (!there) return null;
   const free = totalQty(lying.map(place => ({qty: place.free})));
