@@ -239,6 +239,21 @@ describe('material', () => {
     await expect(use()).rejects.toThrow('Со склада не списывается - оформите приход на объект');
   });
 
+  test('a crew corrects what the owner has used of its purchase, and nothing is moved for it', async () => {
+    const {db, deps, cable, house, object, buy, purchase, writeoff, apply} = openOwnerBooks();
+    buy(cable, 5, 50_00, object('Дача'));
+    await apply(purchase({lines: [itemLine({qty: 40})]}));
+    for (const [object_id, qty] of [
+      [house, 130],
+      [null, 500],
+    ] as const) {
+      createManualWriteoff(db, {material_id: cable, object_id, qty}, deps);
+    }
+    await expect(apply(writeoff({lines: [itemLine({qty: 40})]}))).rejects.toThrow(
+      'свободно 10\u00a0м (без выданного бригаде), бригада списала 40. Купленное бригадой списывали и вы: отмените приёмку, и пусть она исправит количество',
+    );
+  });
+
   test('a name that fits no card, or several, waits for the choice of the owner', async () => {
     const books = openOwnerBooks();
     const {work, writeoff, purchase, apply, cable} = books;

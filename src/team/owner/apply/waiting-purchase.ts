@@ -1,9 +1,14 @@
-import {and, eq, inArray} from 'drizzle-orm';
+import {and, eq, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {writeoffs} from '#/db/schema/ledger';
 import {teamInbox} from '#/db/schema/team';
-import {formatDate, namesakeKey} from '#/domain';
+import type {Quantity} from '#/domain';
+import {formatDate, namesakeKey, totalQty} from '#/domain';
+import {recordOrigins} from '#/ledger/crews/origins';
 import {getObject} from '#/ledger/objects/objects';
+import {freeOwn} from '#/ledger/stock/places';
+import {boughtByCrews} from '#/reports/lines/lying-material';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {viewsWhere} from '#/team/owner/inbox/stored-requests';
 import {appliedGen} from './journal';
@@ -57,4 +62,27 @@ export function waitingPurchase(
   const other = isHere(purchase) ? null : getObject(db, purchase.object_id ?? '');
   const at = other ? ` на объект «${other.name}»` : '';
   return {id: purchase.id, advice: `Он в закупке бригады${day}${at} - примите и её`};
+}
+
+/** What the owner writes off of a crew's purchase stays on the crew's phone, which then writes it off once more. */
+export function usedByOwner(
+  db: Database,
+  {object_id}: PlacedRequest,
+  material_id: string,
+  lacking: Quantity,
+): string | null {
+  const isBought = boughtByCrews(db, object_id, [{material_id}]).length > 0;
+  if (!isBought || freeOwn(db, material_id, null) > 0) return null;
+  const {id, output_id, qty, deleted_at} = writeoffs;
+  const isHere = and(eq(writeoffs.object_id, object_id), eq(writeoffs.material_id, material_id));
+  const used = db
+    .select({id, output_id, qty})
+    .from(writeoffs)
+    .where(and(isHere, isNull(deleted_at)))
+    .all();
+  const recordOf = (line: (typeof used)[number]) => line.output_id ?? line.id;
+  const origins = recordOrigins(db, used.map(recordOf));
+  return totalQty(used.filter(line => !origins.has(recordOf(line)))) >= lacking
+    ? 'Купленное бригадой списывали и вы: отмените приёмку, и пусть она исправит количество'
+    : null;
 }

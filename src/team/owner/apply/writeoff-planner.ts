@@ -13,7 +13,7 @@ import type {UsedGiven} from './given-rows';
 import {ofHolding} from './given-rows';
 import type {PlacedRequest} from './request-terms';
 import {takesWhatThereIs} from './request-terms';
-import {MaterialLacking, waitingPurchase} from './waiting-purchase';
+import {MaterialLacking, usedByOwner, waitingPurchase} from './waiting-purchase';
 
 /** One material on the object, as the lines so far leave it. */
 interface Stock {
@@ -89,6 +89,7 @@ export function writeoffPlanner(db: Database, request: PlacedRequest) {
       const lack = `Не хватает «${material.name}» на объекте: свободно ${free} (без выданного бригаде), бригада списала ${formatQty(wanted)}`;
       const advice =
         purchase?.advice ??
+        usedByOwner(db, request, material_id, taken.short) ??
         elsewhereForCrew(db, request, material) ??
         'Со склада не списывается - оформите приход на объект';
       throw new MaterialLacking(`${lack}. ${advice}`, purchase?.id);
