@@ -67,6 +67,13 @@ export function localDay(timestamp: string): string {
   return toIsoDate(new Date(timestamp));
 }
 
+const NIGHT_MS = 5 * 3_600_000;
+
+/** Whoever tells his day after midnight calls it today. */
+export function toldOn(moment: string): string {
+  return localDay(new Date(Date.parse(moment) - NIGHT_MS).toISOString());
+}
+
 /** Noon is the same day wherever clocks are put forward or back at night. */
 export function localNoon(date: string): Date {
   const [year = 0, month = 1, day = 1] = date.split('-').map(Number);

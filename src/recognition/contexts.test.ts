@@ -34,7 +34,7 @@ function books() {
 
 it("tells a dictation the object's price lines, their norms, the stock and the day", () => {
   const {db, site, line, cable} = books();
-  expect(buildVoiceContext(db, site, new Date(2026, 2, 15))).toStrictEqual({
+  expect(buildVoiceContext(db, site, new Date(2026, 2, 15, 12))).toStrictEqual({
     works: [{id: line, name: 'Штроба', unit: 'м', price: 450_00}],
     materials: [{...cable, stock: 50}],
     norms: [{work_id: line, material_id: cable.id, qty_per_unit: 1.1}],

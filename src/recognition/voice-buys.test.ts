@@ -279,9 +279,9 @@ test('so is what had no card when it was told, be it counted in tubes', () => {
   expect(listOpenBuy(db)).toMatchObject([{qty: 1, unit: 'шт'}]);
 });
 
-test('the server is told the day of the week', () => {
-  expect(voiceToday(new Date('2026-03-15T00:30:00+03:00'))).toEqual({
-    today: '2026-03-15',
-    weekday: 'воскресенье',
-  });
+test.each([
+  ['2026-03-15T05:30:00+03:00', '2026-03-15', 'воскресенье'],
+  ['2026-03-15T00:30:00+03:00', '2026-03-14', 'суббота'],
+])('at %s, «сегодня» is %s', (moment, today, weekday) => {
+  expect(voiceToday(new Date(moment))).toEqual({today, weekday});
 });

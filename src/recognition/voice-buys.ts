@@ -8,11 +8,12 @@ import {
   dayFrom,
   formatDate,
   isIsoDate,
+  localNoon,
   normalizeName,
   parseQty,
   qtyWithUnit,
   roundQty,
-  toIsoDate,
+  toldOn,
 } from '#/domain';
 import type {BuyRow, BuySide} from '#/ledger/buying/buy-list';
 import {addBuyItem, getBuyItem, setBuyDone, updateBuyItem} from '#/ledger/buying/buy-list';
@@ -55,7 +56,8 @@ const WEEKDAYS = [
 
 /** Lets the server understand «вчера» and «в пятницу». */
 export function voiceToday(now: Date): {today: string; weekday: string} {
-  return {today: toIsoDate(now), weekday: WEEKDAYS[now.getDay()]!};
+  const today = toldOn(now.toISOString());
+  return {today, weekday: WEEKDAYS[localNoon(today).getDay()]!};
 }
 
 /**

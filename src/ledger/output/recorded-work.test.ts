@@ -222,13 +222,7 @@ it.each<[string, boolean, number[], number[], Partial<NewWork>]>([
     [10],
     {said_at: BEFORE},
   ],
-  [
-    'one work, and the day told after midnight',
-    true,
-    [10],
-    [25, 12],
-    {said_at: AFTER_MIDNIGHT, work_date: '2026-03-11'},
-  ],
+  ['one work, and the day told after midnight', true, [10], [25, 12], {said_at: AFTER_MIDNIGHT}],
   [
     'one work, and the next day',
     false,

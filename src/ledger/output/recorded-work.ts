@@ -20,6 +20,7 @@ import {
   roundQty,
   sumKopecks,
   summedQty,
+  toldOn,
   volumesKey,
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
@@ -89,15 +90,7 @@ const volumes = ({items, writeoffs}: Lines): Sums =>
 export const typedFromMemory = (work_date: string, now: string): string | undefined =>
   work_date < localDay(now) ? now : undefined;
 
-/** Whoever tells his day after midnight calls it today. */
-const NIGHT_MS = 5 * 3_600_000;
-
 const HABIT_DAYS = 7;
-
-function daysMeant({work_date, said_at}: NewWork): string[] {
-  if (!said_at || localDay(said_at) !== work_date) return [work_date];
-  return [work_date, localDay(new Date(Date.parse(said_at) - NIGHT_MS).toISOString())];
-}
 
 /**
  * The works of a record of the same room that are entered again. `told` is when it was dictated, if it was: that may
@@ -117,10 +110,10 @@ function worksAgain(
   const works = record.items.filter(({object_work_id: id}) => here.has(id) && there.get(id)! > 0);
   const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
   const sides = [record.items, entered.items];
-  if (daysMeant(entered).includes(record.work_date)) {
+  if (record.work_date === entered.work_date) {
     // With less of a work, what was told later on the same day is a further portion, whichever is booked first.
     const mayBeFurther =
-      said_at === undefined || (localDay(toldAt) === localDay(said_at) && (!isLater || told));
+      said_at === undefined || (toldOn(toldAt) === toldOn(said_at) && (!isLater || told));
     // A day that is dictated again may have grown.
     const [whole, part] = isLater ? [there, here] : [here, there];
     const isOfRoom = Boolean(customerZone(record.note) && customerZone(entered.note));
@@ -161,13 +154,12 @@ function inTotal(record: WorkAhead, entered: NewWork, told?: string): Set<string
 const isRetold = ({work_date}: Entry, said_at?: string, told?: string): boolean =>
   Boolean(said_at && told) &&
   told !== said_at &&
-  localDay(told!) === localDay(said_at!) &&
-  localDay(told!) !== work_date;
+  toldOn(told!) === toldOn(said_at!) &&
+  toldOn(told!) !== work_date;
 
 /** What stands in the books already of the work that is entered, or will by then. */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, work_date, said_at, left_out = [], ahead = [], totals = []} = entered;
-  const days = daysMeant(entered);
   const later = said_at ? gt(outputs.created_at, said_at) : undefined;
   const isNear = isNearDay(outputs.work_date, work_date, HABIT_DAYS);
   const mayHold = totals.length > 0 ? undefined : or(isNear, later);
@@ -187,7 +179,7 @@ function recordsOf(db: Database, entered: NewWork) {
   const jobs = jobsAnswered(db, records);
   const candidates: WorkAhead[] = [
     ...records.map(record => ({...record, ...detailsOf(record.id)})),
-    ...ahead.filter(one => one.object_id === object_id && days.includes(one.work_date)),
+    ...ahead.filter(one => one.object_id === object_id && one.work_date === work_date),
   ];
   const found = candidates.flatMap(record => {
     if (isOtherRoom(record.note, entered.note)) return [];
@@ -207,7 +199,7 @@ function recordsOf(db: Database, entered: NewWork) {
   });
   // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
   const isDated = ({record, isRetold}: (typeof found)[number]) =>
-    isRetold || days.includes(record.work_date) || cameAfter(said_at, record);
+    isRetold || record.work_date === work_date || cameAfter(said_at, record);
   const otherDays = new Set(found.flatMap(one => (isDated(one) ? [] : one.record.work_date)));
   const [mistaken] = otherDays.size === 1 ? otherDays : [];
   const isNext =
