@@ -65,6 +65,8 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   // Its record may be one that is just being deleted.
   usePendingDelete();
   const isDone = isCorrected(db, line);
+  // What only another object has is to be chosen here.
+  const asNew = {corrects: undefined, include: true, ...(!card && {work_match: null})};
   const setDone = () => onChange(key, {isRecorded: true});
   const openRecord = (told: ToldBefore, along: ReadonlySet<string>) => {
     const {to, params} = formToCorrect(db, dictation, line, told, seedDeps, along);
@@ -123,9 +125,9 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
           <Button title="Уже исправлено" kind="secondary" onPress={setDone} />
           {!isWhole && (
             <Button
-              title={price === undefined ? 'Это новый расход' : 'Это новая работа'}
+              title={'material_id' in line ? 'Это новый расход' : 'Это новая работа'}
               kind="secondary"
-              onPress={() => onChange(key, {corrects: undefined, include: true})}
+              onPress={() => onChange(key, asNew)}
             />
           )}
         </>

@@ -141,6 +141,15 @@ test.each<
   if (isOver) expect(book(openDictation(db, id)!)).toEqual([]);
 });
 
+test('what is corrected may be a work that only another object has', () => {
+  const {db, garage, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T17:00:00.000Z', [[breaker, 6]], [])());
+  const told: Told = [['', 8, {is_correction: true, was_qty: 6, work_name: 'автомат'}]];
+  const day = dictate('2026-03-10T17:00:00.000Z', told, [], {}, garage)();
+  const [line] = openCorrections(db, day.start.items);
+  expect(toldBefore(db, day, line!).clear).toMatchObject({object: 'Дом', is: {qty: 8}});
+});
+
 test('a payment that was told alone is done once it is entered from there', () => {
   const {db, deps, dictate} = openToldDays();
   const paid = [{words: 'дали аванс', sum: 5000_00}];

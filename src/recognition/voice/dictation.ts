@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
+import {objectWorks, outputs, workTypes, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {CalledAlso, Money, Quantity} from '#/domain';
 import {
@@ -38,7 +38,7 @@ import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
-import {cardMeant} from '#/recognition/matching';
+import {cardMeant, workCandidates} from '#/recognition/matching';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import {pendingDelete} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
@@ -97,7 +97,8 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const unlisted = missing.map(work => ({...work, id: ''}));
   const items = answer.items.map(item => {
     const isListed = works.some(({id}) => id === item.work_match);
-    const named = isListed && cardMeant(null, item.work_name, [...works, ...unlisted]);
+    if (!isListed) return item.is_correction ? {...item, work_match: workAnywhere(db, item)} : item;
+    const named = cardMeant(null, item.work_name, [...works, ...unlisted]);
     return named ? {...item, work_match: named.id || null} : item;
   });
   const result = {...answer, items};
@@ -140,6 +141,19 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const {unknown_site: unknownSite} = context;
   const opened = {job, result, object, unknownSite, isCrewObject, heard};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
+}
+
+/** What is corrected may stand on another object only. */
+function workAnywhere(db: Database, {work_name}: {work_name: string}): string | null {
+  const {id, name, unit} = workTypes;
+  const works = db
+    .select({id: sql<string>`min(${objectWorks.id})`, name, unit})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(id, objectWorks.work_type_id))
+    .groupBy(id)
+    .all();
+  const [only, ...others] = workCandidates(work_name, works, null);
+  return (cardMeant(null, work_name, works) ?? (others.length === 0 ? only : null))?.id ?? null;
 }
 
 /** What he went to enter has got its card by now. */

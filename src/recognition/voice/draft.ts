@@ -190,7 +190,7 @@ export function recognisedDraft(
     const was = item.was_qty ? inPieces({qty: item.was_qty, unit: toldUnit}).qty : null;
     // The answer has the price of the day of the recording.
     const work = works.find(({id}) => id === item.work_match);
-    const work_match = work?.id ?? null;
+    const work_match = work?.id ?? (item.is_correction ? item.work_match : null);
     // Models write 0 for what nobody has said, too.
     const isFree = qty > 0 && !item.is_correction && FREE.test(result.transcript);
     const named = isFree ? item.spoken_price : item.spoken_price || null;

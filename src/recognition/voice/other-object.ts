@@ -126,8 +126,19 @@ const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ')
 
 const wordsOf = (site: Site) => [namesOf(site), site.address].join(' ');
 
+const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
+
+/** How many of the words and numbers are the object's: «на Мира 8» is neither «Мира 5» nor «Кафе на Мира». */
+function likeness(said: string, site: Site): number {
+  const names = nameScore(said, wordsOf(site));
+  const [numbers, own] = [said, wordsOf(site)].map(numbersIn) as [string[], string[]];
+  const same = numbers.filter(number => own.includes(number)).length;
+  const isOther = same === 0 && numbers.length > 0 && own.length > 0;
+  return names === 0 || isOther ? 0 : names + same;
+}
+
 /** Whether he names the object or its customer. */
-export const speaksOf = (said: string, site: Site): boolean => nameScore(said, wordsOf(site)) > 0;
+export const speaksOf = (said: string, site: Site): boolean => likeness(said, site) > 0;
 
 const PLACES = /(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu;
 const PEOPLE = /(?:^|\s)[Уу]\s+(\p{Lu}\p{L}{2,})/gu;
@@ -160,7 +171,7 @@ export const asSaid = (called: string): string => called.replace(/ ?\(.*?\)/g, '
 /** Those that have most of the words; of several, those in work. */
 function likeliest<Place extends Site>(called: string, sites: readonly Place[]): Place[] {
   const said = asKnown(called, sites);
-  const scored = possible(said, sites).map(site => ({site, score: nameScore(said, wordsOf(site))}));
+  const scored = possible(said, sites).map(site => ({site, score: likeness(said, site)}));
   const most = Math.max(1, ...scored.map(({score}) => score));
   const best = scored.flatMap(({site, score}) => (score === most ? site : []));
   const inWork = best.filter(({status}) => status === 'active');
@@ -169,8 +180,8 @@ function likeliest<Place extends Site>(called: string, sites: readonly Place[]):
 
 type Said = string | null | undefined;
 
-/** Free words name shops and banks, too: «в Леруа на дачу» is no new place. */
-export const inPassing = (words: string): string => words.toLowerCase();
+/** Free words name shops, banks and sums, too: «в Леруа на дачу» is no new place. */
+export const inPassing = (words: string): string => words.toLowerCase().replaceAll(/\d+/g, '');
 
 /** «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. */
 const sitesNamed = <Place extends Site>(said: Said, sites: readonly Place[]): Place[][] =>

@@ -136,11 +136,13 @@ test.each([
     Array<string>(2).fill('Скидка 5 % (об одном из объектов: Дом, Гараж)'),
   ],
   ['two objects, for one', {site: GARAGE}, 'Гараж: скидка 5 %', [null, 'Гараж: скидка 5 %']],
+  ['two objects, for a third', {site: GARAGE}, 'Забор: скидка 5 %', ['Забор: скидка 5 %', null]],
   ['two days on one object', {work_date: MONDAY}, 'Скидка 5 %', ['Скидка 5 %', 'Скидка 5 %']],
 ])(
   'what was promised in a telling of %s isn’t taken for another customer’s',
   (_, more, said, texts) => {
     const books = openToldDays();
+    books.object('Забор');
     const works: Told = [[books.socket, 4], [books.socket, 5, more]]; // prettier-ignore
     const first = books.dictate(NOW, works, [], {warnings: [said]})();
     expect(days(books, first).map(({result}) => result.warnings)).toEqual(
@@ -311,6 +313,25 @@ test.each([
   const [first] = all;
   moveDictation(db, first!, first!.start, garage, deps);
   expect(openDictation(db, first!.job.id)).toMatchObject({unknownSite: undefined});
+});
+
+test.each([
+  ['у Ольги Петровны', 'у Ольги', ['Дача', 'Ленина 12']],
+  ['на даче', 'у Оли (Ольги)', ['Дача', 'Ленина 12']],
+  ['на Мира 8', 'на кафе', ['Мира 8', 'Кафе на Мира']],
+])('«%s» and then «%s» are two objects, whichever is chosen', (one, other, meant) => {
+  for (const chosen of meant) {
+    const books = openToldDays();
+    const customers = {'Ленина 12': 'Ольга', Дача: 'Ольга Петровна', 'Кафе на Мира': 'Марат', 'Мира 8': 'Сергей'}; // prettier-ignore
+    const sites = Object.entries(customers).map(([name, customer_name]) => {
+      return {name, id: books.object(name, {customer_name})};
+    });
+    const here = sites.find(({name}) => name === chosen)?.id;
+    const works: Told = [[books.socket, 1, {site: one}], [books.socket, 2, {site: other}]]; // prettier-ignore
+    const told = days(books, books.dictate(NOW, works, [], {}, here)());
+    const placed = told.map(({object, start}) => [start.items[0]!.qty, object.name]);
+    expect(placed.sort()).toEqual([['1', meant[0]], ['2', meant[1]]]); // prettier-ignore
+  }
 });
 
 test('the first day at a new customer’s isn’t another one’s, but a nickname is asked about once', () => {

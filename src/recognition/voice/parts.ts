@@ -61,12 +61,16 @@ function partsOf(
   db: Database,
   told: VoiceOutputResult,
   here: string,
-  sites: readonly BuildingObject[],
+  all: readonly BuildingObject[],
   saidOn: string,
 ): Part[] {
   const parts = new Map<string, Part>();
+  const isCalled = told.items.some(({site}) => sitesCalled(site, all).some(({id}) => id === here));
+  const others = all.filter(({id}) => id !== here);
   const placeOf = ({is_correction = false, ...line}: Partial<Work>) => {
     const site = line.site ?? told.site;
+    // «У Ольги Петровны плинтус, у Ольги обои»: who has named one of them means the other.
+    const sites = isCalled && sitesCalled(site, all).length === 0 ? others : all;
     const work_date = line.work_date ?? told.work_date;
     const meant = siteMeant(site, {id: here}, sites);
     const isHere = line.site
@@ -180,10 +184,11 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const warningsOf = (place: string) =>
     told.warnings.flatMap(text => {
       if (places.length < 2) return text;
-      const [named, ...others] = sitesCalled(inPassing(text), places);
+      const [named, ...others] = sitesCalled(inPassing(text), sites);
       // Whose paint or discount it is, the answer may not say.
       if (!named || others.length > 0) return `${text} (об одном из объектов: ${names})`;
-      return named.id === place ? text : [];
+      // Of who had no work that day it is told once.
+      return (places.includes(named) ? named : places[0])!.id === place ? text : [];
     });
   const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.

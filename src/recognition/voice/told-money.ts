@@ -304,7 +304,7 @@ export function toldMoney(
   const mayBeHis = ({payer, words}: ToldSum, {object_id}: Entered) => {
     const isKnown = sites.some(site => speaksOf(payer ?? '', site));
     const site = sites.find(({id}) => id === object_id);
-    return !isKnown || !site?.customer_name || speaksOf(`${words} ${payer}`, site);
+    return !isKnown || !site?.customer_name || speaksOf(inPassing(`${words} ${payer}`), site);
   };
   return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
     const key = `${told} ${index}`;
