@@ -136,7 +136,7 @@ export function useToldMoney(
     return {
       ...{key, words, text: textOf(entry), isEntered: entered !== undefined},
       button: toWaiting ?? wayTo(corrects ? correction : title, params),
-      ...(isPayment && {correct: wayTo(correction, {editId: like.id})}),
+      ...(isPayment && {correct: wayTo(correction, {editId: like.id, note: words})}),
     };
   });
 }
