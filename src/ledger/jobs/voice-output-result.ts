@@ -94,12 +94,15 @@ export type ToldSum = z.infer<typeof ToldSumSchema>;
 export const PLACES = ['room', 'site', 'work_date'] as const;
 type Place = Partial<Record<(typeof PLACES)[number], string | null>>;
 
-/** The room, the object or the day that every line names is that of the whole; a corrected work keeps its own room. */
-function atOnePlace<Told extends Place & {items: Place[]}>(told: Told): Told {
+/** The room, the object or the day that every line names is that of the whole; a corrected work keeps its own room and day. */
+function atOnePlace<Told extends Place & {items: (Place & {is_correction?: boolean})[]}>(
+  told: Told,
+): Told {
   return PLACES.reduce((whole, place) => {
     const [name, ...others] = new Set(whole.items.map(line => line[place] ?? whole[place]));
     if (!name || others.length > 0) return whole;
     if (place === 'room') return {...whole, room: name};
+    if (place === 'work_date' && whole.items.every(line => line.is_correction)) return whole;
     return {...whole, [place]: name, items: whole.items.map(({[place]: _, ...line}) => line)};
   }, told);
 }

@@ -461,6 +461,14 @@ test('a payment is known in the books, whether the material of the day names it 
   expect(known).toEqual([TODAY, TODAY]);
 });
 
+test('a payment that is told beside corrected work of another day is of today', () => {
+  const {socket, dictate} = openToldDays();
+  const wrong = {is_correction: true, was_qty: 5, work_date: MONDAY};
+  const paid = [{words: 'перевела', sum: 500_00}];
+  const {result} = dictate(NOW, [[socket, 6, wrong]], [], {paid})();
+  expect([result.work_date, result.paid![0]!.day]).toEqual([MONDAY, TODAY]);
+});
+
 test.each<[string, 'breaker' | null]>([
   ['автомат', 'breaker'],
   ['Выключатель', null],

@@ -177,8 +177,8 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const saidOn = capturedOn(job);
   const parts = partsOf(db, told, here, sites, saidOn);
   const isSeveral = parts.length > 1;
-  // The day of the first is none of the payment's.
-  const paidOn = isSeveral ? (told.work_date ?? saidOn) : null;
+  // The day of a work is none of the payment's; that of the whole telling may be.
+  const paidOn = isSeveral || !told.work_date ? (told.work_date ?? saidOn) : null;
   const places = sites.filter(({id}) => parts.some(part => part.object_id === id));
   const names = places.map(({name}) => name).join(', ');
   const warningsOf = (place: string) =>
