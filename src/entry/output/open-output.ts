@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {formatDate, mapById, parseRubles} from '#/domain';
+import {namedMaterial} from '#/ledger/jobs/voice-output-result';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
@@ -66,6 +67,7 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
 function withCorrection(
   db: Database,
   state: OutputState,
+  {output}: OutputForEdit,
   {lineId = '', qty = '', price = '', room = state.entry.note, workDate}: OutputParams,
 ): OutputState {
   const {entry} = state;
@@ -79,7 +81,11 @@ function withCorrection(
   }
   const withVolume = (old: PickedWorks) =>
     (old.qty[lineId] ?? qty) === qty ? old : {...old, qty: {...old.qty, [lineId]: qty}};
-  return changeWorks(corrected, withVolume, volumes => normMaterials(db, volumesOf(volumes)));
+  const normsOf = (volumes: PickedWorks['qty']) => normMaterials(db, volumesOf(volumes));
+  // With a work that was not done at all its material goes, too.
+  const asked = normsOf({...entry.qty, [lineId]: qty});
+  const named = namedMaterial(output).filter(id => asked.has(id));
+  return changeWorks(corrected, withVolume, normsOf, named);
 }
 
 /** With the prices of the right object, to be looked at before it is saved. */
@@ -111,7 +117,7 @@ export function openOutput(
     const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
     if (!editId) swaps.wo = withoutNewNorms(db, swaps.wo, saved);
     const asSaved = {...state, entry: {...entry, ...swaps}};
-    const start = withCorrection(db, asSaved, editId ? {...corrected, workDate} : corrected);
+    const start = withCorrection(db, asSaved, saved, editId ? {...corrected, workDate} : corrected);
     return {
       mode: editId ? 'edit' : 'copy',
       day,

@@ -134,3 +134,10 @@ export function toldWorks({llm_raw}: {llm_raw: string | null}): ToldWorks {
   const told = llm_raw ? VoiceOutputResultSchema.safeParse(storedJson(llm_raw)).data : undefined;
   return told ?? {items: [], writeoffs: []};
 }
+
+/** Whether he has said how much he used; otherwise the answer has worked it out. */
+export const isNamed = ({reason}: {reason: string}): boolean => /^назва/i.test(reason);
+
+/** The material of a dictated record of which he has said how much he used. */
+export const namedMaterial = (record: {llm_raw: string | null}): string[] =>
+  toldWorks(record).writeoffs.flatMap(line => (isNamed(line) && line.material_match) || []);

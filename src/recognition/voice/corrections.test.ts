@@ -17,6 +17,7 @@ import {
   planOutputMove,
   updateOutput,
 } from '#/ledger/output/output-edits';
+import {workTypes} from '#/ledger/output/norm-material';
 import {createOutput, listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -513,6 +514,23 @@ test('a day on the wrong object goes to the right one with all its rooms, and le
     } else save(db, openOutput(db, params, '2026-03-10')!, deps);
   }
   expect(wrong().left).toEqual([]);
+});
+
+test.each([
+  ['назвал сам', 36, '10'],
+  ['назвал сам', 0, undefined],
+  ['по норме', 36, undefined],
+])('cable «%s», with the volume corrected to %i, is %s m', (reason, volume, left) => {
+  const {db, deps, socket, cable, dictate, book} = openToldDays();
+  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 0.25}, deps);
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 40]], [[cable, 10, {reason}]])());
+  const wrong = {is_correction: true, was_qty: 40};
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, volume, wrong]], [])();
+  const [line] = day.start.items;
+  const {params} = formToCorrect(db, day, line!, toldBefore(db, day, line!).clear!, deps);
+  const {wo, woFor} = openOutput(db, params, '2026-03-10')!.start.entry;
+  expect([wo[cable], woFor]).toEqual([left, {}]);
 });
 
 test('a wrong room is put right in each record of that day', () => {

@@ -11,6 +11,7 @@ import {
 } from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {isNamed} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
@@ -174,9 +175,6 @@ const MOST_TIMES = 4;
 const isForAll = (spoken: Money, qty: Quantity, listed: Money): boolean =>
   qty > 1 && spoken > MOST_TIMES * listed && spoken <= MOST_TIMES * listed * qty;
 
-/** Otherwise the answer has worked it out. */
-const isNamed = (reason: string): boolean => /^назва/i.test(reason);
-
 export function recognisedDraft(
   result: VoiceOutputResult,
   {works, materials, buyable, listed, objectId, packOf}: LiveLists,
@@ -242,7 +240,7 @@ export function recognisedDraft(
       ...(used.is_correction && {corrects: {was}}),
       ...(used.is_total && {isTotal: true}),
       ...(used.room && {room: used.room}),
-      ...((asSaid || isNamed(reason)) && {isSaid: true}),
+      ...((asSaid || isNamed({reason})) && {isSaid: true}),
       material_id: card?.id ?? null,
       said: material_name,
       unit,
