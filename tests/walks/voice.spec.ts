@@ -384,7 +384,9 @@ test('a payment and a purchase that were told with the work are not lost', async
 }) => {
   const {items, ...heard} = await openSite(page);
   const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
-  const told = {paid, bought: ['купил три листа', 'взял ведро краски']};
+  const paint = {name: 'Краска', material_match: null, qty: 2, unit: 'шт', amount: 1800_00};
+  const read = {words: 'взял два ведра краски', sum: 1800_00, items: [paint]};
+  const told = {paid, bought: ['купил три листа', read]};
   standIn.model.script('voice_output', {...heard, items: [items[1]], writeoffs: [], ...told});
   await giveConsent(page);
   await button(page, 'Надиктовать выработку').click();
@@ -400,13 +402,17 @@ test('a payment and a purchase that were told with the work are not lost', async
   await button(page, 'Платёж / расход').click();
   await expect(field(page, 'Сумма, ₽')).toHaveValue('50000');
   await button(page, 'Сохранить').click();
-  await expect(button(page, 'Приход вручную')).toHaveCount(2);
   await expect(shown(page, 'Ольга дала 50 тысяч')).toBeHidden();
-  await button(page, 'Приход вручную').first().click();
+  await button(page, 'Приход вручную').click();
   await expectShown(page, 'Вы сказали «купил три листа»');
   await page.goBack();
+  const openRead = button(page, 'Открыть закупку');
+  await openRead.click();
+  await expect(field(page, 'Цена за ед., ₽')).toHaveValue('900');
+  await page.goBack();
+  await expectShown(page, 'эта закупка уже разобрана и ждёт проверки');
   await button(page, 'Провести и добавить в «Купить»').click();
-  await answer(page, /Внесите и это.*«купил три листа».*«взял ведро краски»/s, 'Уже внесено');
+  await answer(page, /Внесите и это.*«купил три листа».*«взял два ведра краски»/s, 'Уже внесено');
   await expectShown(page, 'получено 50 000 ₽');
 });
 

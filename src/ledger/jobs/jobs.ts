@@ -72,6 +72,18 @@ export function enqueueJob(
   return addRow(db, llmJobs, job, deps);
 }
 
+/** What was read with another recording. */
+export function addReadJob(
+  db: Database,
+  context: JobContext,
+  result: unknown,
+  deps: ServiceDeps,
+): Job {
+  const read = {status: 'done', result_json: JSON.stringify(result)} as const;
+  const job = {kind: context.kind, context_json: JSON.stringify(context), ...read};
+  return getJob(db, addRow(db, llmJobs, job, deps))!;
+}
+
 /** Consumed jobs too. */
 export function getJob(db: Database, jobId: string): Job | null {
   return findRow(db, llmJobs, jobId) ?? null;

@@ -67,6 +67,14 @@ const VoiceOutputBuySchema = z.object({
 });
 export type VoiceOutputBuy = z.infer<typeof VoiceOutputBuySchema>;
 
+const BoughtLineSchema = z.object({
+  name: Read.name,
+  material_match: Read.match,
+  qty: Read.qty,
+  unit: Read.text,
+  amount: Read.money,
+});
+
 /** A payment, an expense or a purchase that was told beside the work: no dictated day books it. */
 const ToldSumSchema = z.preprocess(
   given => (typeof given === 'string' ? {words: given} : given),
@@ -87,6 +95,8 @@ const ToldSumSchema = z.preprocess(
     is_return: orUnread(z.boolean(), false).optional(),
     /** «Перевела не 65, а 63 тысячи». */
     was_sum: Read.moneyOrNone.optional(),
+    /** Of a purchase. */
+    items: wholeLines(BoughtLineSchema).optional(),
   }),
 );
 export type ToldSum = z.infer<typeof ToldSumSchema>;

@@ -2,8 +2,18 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {dayInWords, groupBy, inLine} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {byToldDay, getJob, jobContext, jobResult, splitJob, toldTogether} from '#/ledger/jobs/jobs';
+import {
+  addReadJob,
+  byToldDay,
+  getJob,
+  jobContext,
+  jobResult,
+  splitJob,
+  toldTogether,
+} from '#/ledger/jobs/jobs';
+import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
+import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import {asSaid, siteMeant, sitesLike} from './other-object';
 
@@ -53,4 +63,18 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
 export function boughtBesides(db: Database, jobId: string): Job | undefined {
   const job = getJob(db, jobId);
   return job?.kind === 'voice_receipt' ? toldTogether(db, job)[0] : undefined;
+}
+
+/** What he bought on the way is checked and booked like any other purchase that was told. */
+export function boughtApart(
+  db: Database,
+  {words, sum = null, items = []}: ToldSum,
+  {object_id, date}: {object_id: string | null; date: string},
+  deps: ServiceDeps,
+): Job {
+  const lines = items.map(line => ({...line, price: null, confidence: 1}));
+  const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: []};
+  const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
+  const context = {kind: 'voice_receipt', object_id, ctx: {today: date}} as const;
+  return addReadJob(db, context, result, deps);
 }

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {teamPayouts} from '#/db/schema/team';
+import {openJobReceipt} from '#/entry/receipt/open-receipt';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
@@ -12,6 +13,7 @@ import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
 import {openToldDays} from '../../../tests/books/told-days';
 import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts';
+import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldEntry} from './told-money';
 import {billPaid, paidAsCorrected, toldDay, toldMoney} from './told-money';
@@ -419,4 +421,15 @@ test.each<[string, ToldSum]>([
   const items = [{material_id: glue, qty: 3, price: 100_00}];
   updatePurchase(db, id, {doc_date: DAY, items}, deps);
   expect(left()).toBe(0);
+});
+
+test('a purchase that was told beside the work is read once', () => {
+  const {db, deps, object} = openBooks();
+  const items = [{name: 'Хомут', material_match: null, qty: 100, unit: 'шт', amount: 300_00}];
+  const bought = [{words: 'хомутов сто штук за триста', sum: 300_00, items}];
+  const at = {day: DAY, objectId: object()};
+  const told = () => toldMoney(db, answered({bought}), 'bought', at, {})[0]!;
+  const job = boughtApart(db, told(), {object_id: at.objectId, date: DAY}, deps);
+  expect(told().waiting).toEqual(job);
+  expect(openJobReceipt(job)).toMatchObject({day: DAY, result: {total: 300_00, items}});
 });

@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -6,6 +7,7 @@ import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {IconName} from '#/ui/kit/Icon';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {siteOfMoney} from './other-object';
@@ -127,15 +129,20 @@ export function useToldMoney(
       };
       return {title, icon, onPress};
     };
-    const toWaiting = waiting && {
+    const isRead = pathname === '/purchase/new' && !corrects && Boolean(entry.items?.length);
+    const place = {object_id: objectId ?? null, date};
+    const toWaiting = (waiting || isRead) && {
       title: 'Открыть закупку',
       icon,
-      onPress: () => router.push(confirmationOf(waiting)),
+      onPress: () => {
+        onGo(key);
+        router.push(confirmationOf(waiting ?? boughtApart(db, entry, place, seedDeps)));
+      },
     };
     const isPayment = like?.category === 'customer_payment' && !corrects;
     return {
       ...{key, words, text: textOf(entry), isEntered: entered !== undefined},
-      button: toWaiting ?? wayTo(corrects ? correction : title, params),
+      button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(isPayment && {correct: wayTo(correction, {editId: like.id, note: words})}),
     };
   });
