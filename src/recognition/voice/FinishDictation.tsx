@@ -101,8 +101,9 @@ export function FinishDictation({
     };
   }, [db, id, refreshQueueCounts]);
   // Back from the form where the last of it was saved, he is done.
-  const latest = useLatest({goOn});
+  const latest = useLatest({goOn, askToPost: () => askToPost()});
   const wasLeft = useRef(false);
+  const isPosting = useRef(false);
   useFocusEffect(
     useCallback(() => {
       attempt(() => wasLeft.current && closeDone(db, id, seedDeps) && latest.current.goOn());
@@ -154,13 +155,17 @@ export function FinishDictation({
       // A correction may be all that he told of the other one.
       siteDoubt && !draft.items.some(line => line.corrects) ? waysTo(siteDoubt.buttons) : {},
     );
+  const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);
   const askAboutMoney = () => {
-    const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);
     const texts = left.map(({text}) => text);
     const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
     const ways = left
       .slice(0, 1)
-      .flatMap(({correct, button}) => (correct ? [correct, button] : button));
+      .flatMap(({correct, button}) => (correct ? [correct, button] : button))
+      .map(({onPress, ...way}) => ({
+        ...way,
+        onPress: () => (onPress(), (isPosting.current = true)),
+      }));
     askDespite('Внесите и это', texts, proceed, waysTo(ways));
   };
   const askAboutPrices = () => {
@@ -183,6 +188,13 @@ export function FinishDictation({
       {text: 'Вернуться', style: 'cancel'},
     ]);
   };
+
+  // He pressed the button, and has entered since what it asked for.
+  const isEntered = left.length === 0 && hasUnbooked(draft);
+  useEffect(() => {
+    if (isEntered && isPosting.current) latest.current.askToPost();
+    isPosting.current = false;
+  }, [isEntered, draft.items, draft.writeoffs, latest]);
 
   const discard = useSave(
     () => {
