@@ -200,6 +200,21 @@ test.each([
   expect(receiptLines([receiptItem(item)], [card], false)).toMatchObject([{qty, price}]);
 });
 
+test.each<[string, unit: string, card: string, Partial<ReceiptItem>, [qty: string, price: string]]>([
+  ['a coil', 'м', 'шт', {qty: 1, price: 9900_00}, ['100', '99']],
+  ['metres cut off it', 'м', 'шт', {qty: 30, price: 99_00}, ['30', '99']],
+  ['a coil without a price', 'м', 'бухта', {qty: 1, price: null}, ['100', '0']],
+  ['packs', 'шт', 'уп', {qty: 2, price: 9000_00}, ['200', '90']],
+  ['packs without a price', 'шт', 'уп', {qty: 2, price: null}, ['200', '0']],
+  ['pieces', 'шт', 'шт', {qty: 2, price: 90_00}, ['2', '90']],
+])('where a pack held a hundred before, the price tells %s', (_, unit, printed, item, [qty, price]) => {
+  const card = {id: 'known', name: 'Кабель', unit, avg_price: 95_00, pack: 100};
+  const read = receiptItem({name: 'Кабель ГОСТ', unit: printed, material_match: 'known', ...item});
+  const [line] = receiptLines([read], [card], false);
+  expect(line).toMatchObject({qty, price});
+  expect(unitsAgree(unitOf(line!), unit)).toBe(true);
+}); // prettier-ignore
+
 test.each([
   ['epoxy for cement grout', 'Затирка эпоксидная 2,5 кг', 4300_00, false],
   ['another cement grout', 'Затирка серая 2 кг', 800_00, true],

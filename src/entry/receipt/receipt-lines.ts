@@ -305,7 +305,7 @@ function usedIn(name: string): string | undefined {
 
 /** Whether the card's material can cost so much; false where no price of it is known. */
 const isUsualPrice = (price: Money, card: Known | undefined): boolean =>
-  Boolean(card?.avg_price) && likelyPrice(price, [card!.avg_price!]) === null;
+  price > 0 && Boolean(card?.avg_price) && likelyPrice(price, [card!.avg_price!]) === null;
 
 /** Puts the line on a card: on one that is kept in kilos four sacks of 25 kg are 100, on any other four again. */
 export function onCard(old: ReceiptLine, target: string, materials: readonly Known[]): ReceiptLine {
@@ -337,9 +337,11 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
     pieces !== null && !isUsualPrice(price, card) && isUsualPrice(price / pieces, card);
   if (countsAs(unitOf(line), unit) && !isPackOfPieces) return line;
   const named = packSize(line.name, unit) ?? (card && packSize(card.name, unit));
-  // Shops print «шт» for packs, too, and so may he have counted them before.
-  const isPiece = !isMeasure(unit) && isUsualPrice(price, card);
-  const perPack = isPiece || unitsAgree('уп', unit) ? 1 : (named ?? card?.pack ?? null);
+  const before = card?.pack ?? null;
+  // Shops print «шт» for packs, too, and for metres cut off a coil: the price tells.
+  const isCutOff = !named && before !== null && !isUsualPrice(price / before, card);
+  const isPiece = isUsualPrice(price, card) && (isCutOff || !isMeasure(unit));
+  const perPack = isPiece || unitsAgree('уп', unit) ? 1 : (named ?? before);
   const qty = roundQty(packs * (perPack ?? 0));
   const isPriced = (readAmount(line.price).value ?? 0) > 0;
   if (qty <= 0 || (isPriced && line.amount <= 0)) return line;
