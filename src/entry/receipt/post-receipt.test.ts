@@ -29,7 +29,7 @@ import type {ReceiptEntry} from './post-receipt';
 import {closeCorrected, postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
 import {keepCorrections, readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {receiptLines, repaidLines, totalDoubts, withDiscount} from './receipt-lines';
+import {receiptLines, recounted, repaidLines, totalDoubts, withDiscount} from './receipt-lines';
 
 type Books = ReturnType<typeof openBooks>;
 
@@ -287,6 +287,24 @@ describe('a job', () => {
     items[1]!.material_match = null;
     const clip = listMaterials(db).find(({name}) => name === 'Клипса')!;
     expect(targets()).toEqual([fitting, valve, clip.id]);
+  });
+
+  test('knows a pack of clamps that was counted before', () => {
+    const books = openBooks();
+    const {db, deps} = books;
+    const clamps = books.material({name: 'Хомут', unit: 'шт'});
+    const pack = receiptItem({name: 'Хомут', unit: 'уп', qty: 2, price: 300_00});
+    const open = () => {
+      const items = [{...pack, material_match: clamps}];
+      const id = recognised(books, captured(books, {photos: ['1']}), {items});
+      const {fields} = openForm(readReceipt(db, openJobReceipt(getJob(db, id))!), '2026-03-10')!;
+      return {id, line: fields.lines[0]!};
+    };
+    const {id, line} = open();
+    expect(line.qty).toBe('2');
+    const counted = {...line, ...recounted(line, '200', 'шт')};
+    postJobReceipt(db, id, receiptInput(entry([counted]), 'document'), deps);
+    expect(open().line).toMatchObject({qty: '200', price: '3'});
   });
 
   test('finds for a corrected line the card that has come back from the trash', () => {

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {formatDate, isMeasure} from '#/domain';
+import {formatDate} from '#/domain';
 import {openingPlace} from '#/entry/purchase/opening-place';
 import {cardsByPrint} from '#/ledger/buying/printed-names';
 import {liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
@@ -43,9 +43,7 @@ export function readReceipt(
     }));
     const matched = new Set(items.map(line => line.material_match));
     const materials = nameableMaterials(db).map(card =>
-      matched.has(card.id) && isMeasure(card.unit)
-        ? {...card, pack: boughtPack(db, card.id)}
-        : card,
+      matched.has(card.id) ? {...card, pack: boughtPack(db, card.id)} : card,
     );
     const onCardsNow = (fields: ReceiptFields, before: readonly ListedMaterial[]) => ({
       ...fields,
