@@ -19,6 +19,8 @@ test.each<[string, there: number, used: number[], beyond: number[], name?: strin
   const [site, mounting, skirting] = [object(), workType(), material({name: 'Плинтус', unit})];
   upsertNorm(db, {work_type_id: mounting, material_id: skirting, qty_per_unit: 1.05}, deps);
   buy(skirting, there, 124_00, site);
+  // Leftovers of it lie on other objects, too.
+  buy(skirting, 50, 124_00, object());
   if (name) buy(material({name}), 50, 124_00, site);
   const lines = used.map(qty => ({material_id: skirting, qty}));
   const volumes = [{object_work_id: priced(site, 300_00, mounting), qty: 20}];

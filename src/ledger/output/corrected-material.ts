@@ -14,7 +14,7 @@ import {
 } from '#/domain';
 import {placesBefore} from '#/ledger/past/history';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
-import {lyingAs, onOtherObject} from '#/ledger/stock/elsewhere';
+import {lyingAs} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
 import {availableForObject, objectPlaceStock} from '#/ledger/stock/places';
@@ -189,8 +189,8 @@ const leastOfNorm = (unit: string): number =>
 
 /**
  * What the norms ask for beyond what there is, where most of it is there: a norm only guesses. The rest of what lies
- * there under another name, or on another object, was used all the same. Nothing as long as anything else is short:
- * the user is told that he writes off what there is.
+ * there under another name was used all the same. Nothing as long as anything else is short: the user is told that he
+ * writes off what there is.
  */
 export function beyondStock(
   db: Database,
@@ -209,8 +209,7 @@ export function beyondStock(
   const byNorm = normsBehind(db, used, volumes);
   const isGuess = ({material_id, there, qty}: (typeof lacking)[number]) => {
     const card = byNorm.get(material_id)?.card;
-    const isElsewhere = card && (lyingAs(db, objectId, card) ?? onOtherObject(db, objectId, card));
-    return card && there >= qty * leastOfNorm(card.unit) && !isElsewhere;
+    return card && there >= qty * leastOfNorm(card.unit) && !lyingAs(db, objectId, card);
   };
   return lacking.every(isGuess)
     ? lacking.map(({material_id, there, qty}) => ({material_id, qty: roundQty(qty - there)}))
