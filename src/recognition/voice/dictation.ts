@@ -39,7 +39,7 @@ import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
 import {cardMeant, workCandidates} from '#/recognition/matching';
-import {readQty} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {pendingDelete} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {atPricesNow, included, isConfirmDraft, isWholeRecord, recognisedDraft} from './draft';
@@ -193,20 +193,30 @@ function backAgain<Line extends VoiceLine>(db: Database, lines: readonly Line[])
   });
 }
 
-/** «После обеда ещё семь» was done where he had told of before on that day, and costs what it cost there. */
+/**
+ * «После обеда ещё семь» was done where he had told of before on that day, and costs what it cost there; «ещё столько же»
+ * is as much as the last time.
+ */
 function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
-  const {start, object} = dictation;
+  const {start, object, heard} = dictation;
   let {note} = start;
   const items = start.items.map(line => {
-    if (!line.isFurther) return line;
-    const before = toldSoFar(db, dictation, line)
-      .filter(({day, object_id}) => day === start.date && object_id === object.id)
-      .sort((a, b) => (a.told_at < b.told_at ? 1 : -1));
+    if (!line.isFurther || line.corrects) return line;
+    const told = toldSoFar(db, dictation, line)
+      .filter(({object_id}) => object_id === object.id)
+      .sort((a, b) => (a.day + a.told_at < b.day + b.told_at ? 1 : -1));
+    const before = told.filter(({day}) => day === start.date);
+    const where = roomKey(line.room ?? note);
+    const last = told.find(({room}) => !where || roomKey(room) === where);
     note ||= before.find(({room}) => room)?.room ?? '';
     const price = before.find(one => one.price)?.price;
-    return price ? {...line, price: kopecksToInput(price)} : line;
+    return {
+      ...line,
+      ...(price && {price: kopecksToInput(price)}),
+      ...(last && correctedQty(line) === 0 && {qty: qtyToInput(last.qty)}),
+    };
   });
-  return {...start, items, note};
+  return withWorks(db, {...start, note}, items, heard, object.id);
 }
 
 /** A line that may correct what was told before. */

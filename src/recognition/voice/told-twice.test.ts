@@ -325,6 +325,17 @@ test('a portion that was told as more of it holds no earlier one, and stands in 
   expect(last.start.items).toMatchObject([{price: '400', listed: '300'}]);
 });
 
+test('as much again is as much as the last time in that room', () => {
+  const {db, deps, socket, cable, dictate, book} = openToldDays();
+  const norm = {work_type_id: workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!};
+  upsertNorm(db, {...norm, material_id: cable, qty_per_unit: 2}, deps);
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 6]], [], {room: 'Кухня'})());
+  book(dictate('2026-03-09T15:00:00.000Z', [[socket, 4]], [], {room: 'Зал'})());
+  const told: Told = [[socket, 0, {is_further: true}]];
+  const {start} = dictate('2026-03-10T15:00:00.000Z', told, [], {room: 'кухня'})();
+  expect([...start.items, ...start.writeoffs].map(({qty}) => qty)).toEqual(['6', '12']);
+});
+
 test('the room that was told stays with the work, and more of it in another one is no repeat', () => {
   const {db, socket, dictate, asked, book} = openToldDays();
   const tell = (room: string, qty: number) => {
