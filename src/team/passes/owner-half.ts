@@ -74,6 +74,8 @@ export class OwnerHalf {
         void this.runner.run();
       }),
       phone.onChangeOf(['_team_dirty', 'objects'], () => this.runSoon(true)),
+      // A new work waits in no outbox: the pass itself puts it there.
+      phone.onChangeOf(['work_types'], () => this.runSoon(false)),
     ];
   }
 

@@ -4,6 +4,7 @@ import {teamState} from '#/db/schema/team';
 import {createCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
+import {createWorkType} from '#/ledger/prices/work-types';
 import {rememberAccount} from '#/server/identity/account-store';
 import {teamAutoOpenEnabled} from '#/sync/capture/opening';
 import {readTeamState} from '#/sync/capture/state';
@@ -72,6 +73,16 @@ test('a burst of saves leaves in one push, soon after the last of them', async (
   await seconds(0.2);
   expect(standIn.requests(PUSH)).toHaveLength(2);
   expect([sent('cash_ops').length, sent('objects').length]).toEqual([1, 2]);
+});
+
+test('a work that no object has leaves soon after it is entered, and then all is quiet', async () => {
+  const {standIn, db, deps, sent} = await owner();
+  createWorkType(db, {name: 'Гильза', unit: 'шт', default_price: 100}, deps);
+  await seconds(5);
+  expect(sent('work_types')).toMatchObject([{data: {name: 'Гильза'}}]);
+  const pulls = standIn.requests(PULL).length;
+  await seconds(60);
+  expect([standIn.requests(PULL).length, vi.getTimerCount()]).toEqual([pulls, 0]);
 });
 
 test('what could not be sent goes at its retry time, or at once when the network is back or the user asks', async () => {
