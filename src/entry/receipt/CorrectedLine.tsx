@@ -42,7 +42,11 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     <>
       <Muted>
         {found
-          ? `${about}: ${inLine(dayInWords(found.day), found.isMisplaced && placeName(names, found.place ?? null))}.`
+          ? `${about}: ${inLine(
+              dayInWords(found.day),
+              found.isMisplaced && placeName(names, found.place ?? null),
+              found.ofDay && `всего за день ${qtyWithUnit(found.ofDay, unit)}`,
+            )}.`
           : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
       </Muted>
       {returned && (

@@ -100,6 +100,22 @@ test.each<[string, Said, [number, number]]>([
   expect(opened.start.lines).toMatchObject([{qty: String(is), price: kopecksToInput(priced)}]);
 });
 
+test.each<[string, is: number, was: number, [was: number, is: number] | null]>([
+  ['lowers the last', 90, 120, [90, 60]],
+  ['raises the last', 130, 120, [90, 100]],
+  ['leaves nothing of the last', 30, 120, [90, 0]],
+  ['is none that a purchase happens to have', 30, 200, null],
+])(
+  'the sum of a day that was bought in two parts is corrected: it %s',
+  (_, qty, was_qty, found) => {
+    const {db, deps, card, say, find} = openSacks();
+    const items = [{material_id: card.id, qty: 90, price: 20_00}];
+    createManualPurchase(db, {doc_date: '2026-03-05', items}, deps);
+    const {was, is} = find(say({qty, was_qty})) ?? {};
+    expect(found ? [was, is] : was).toEqual(found ?? undefined);
+  },
+);
+
 test('a material that stands on two lines is corrected as a whole', () => {
   const {db, deps, material} = openBooks();
   const glue = material();

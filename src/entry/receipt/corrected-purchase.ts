@@ -2,7 +2,7 @@ import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {countsAs, localDay, nearestKopeck, roundQty} from '#/domain';
+import {countsAs, localDay, nearestKopeck, roundQty, totalQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty} from '#/ledger/stock/places';
@@ -26,6 +26,8 @@ export interface Correction extends Bought {
   priced: Money;
   /** It went elsewhere, or on another day. */
   isMisplaced?: boolean;
+  /** The sum of all that was bought there on that day, where he corrects that. */
+  ofDay?: Quantity;
 }
 
 export const isCorrected = ({was, is, price, priced, isMisplaced}: Correction): boolean =>
@@ -111,18 +113,25 @@ export function correctionOf(
   // Of equal parts for several objects it is the one that lies elsewhere.
   const astray = until.filter(one => isOfPlace && one.day === day && isElsewhere(one));
   const before = [...until, ...astray];
-  const having = (isMeant: (was: Quantity) => boolean) =>
-    before.filter(one => isMeant(one.was)).at(-1);
+  const last = before.at(-1);
   if (isReturn) {
     const found = returnedFrom(db, line.target, before, {qty, price: paid});
     return found ? corrected(found, Math.max(0, roundQty(found.was - qty))) : null;
   }
   if (named && countsAs(unitOf(line), unit)) {
     const old = roundQty(named * (line.perPack ?? 1));
-    const found = having(was => was === old) ?? having(was => was === qty);
-    return found ? corrected(found, qty) : null;
+    const sumWith = ({day, place}: Bought) =>
+      totalQty(
+        before.flatMap(one => (one.day === day && one.place === place ? {qty: one.was} : [])),
+      );
+    // What was bought in two parts, or booked twice, he tells as one.
+    const isMeant = (one: Bought) =>
+      one.was === old || (sumWith(one) === old && one.was + qty >= old);
+    const found = before.filter(isMeant).at(-1);
+    const ofDay = found?.was === old ? undefined : old;
+    if (found) return {...corrected(found, roundQty(found.was + qty - old)), ofDay};
+    return last?.was === qty ? corrected(last, qty) : null;
   }
-  const last = before.at(-1);
   // Not one sack but two are 60 kilos where 30 stand.
   return last ? corrected(last, named ? roundQty((last.was * qty) / named) : qty) : null;
 }
