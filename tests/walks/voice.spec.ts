@@ -7,6 +7,7 @@ import {openCrewAtWork} from './crews';
 import {fakeDevices, filesIn, speak, watchDevices} from './devices';
 import {expect, test} from './fixtures';
 import {expectShown, openBesideApp, openTabs, shown} from './opening';
+import {choose} from './receipt-steps';
 import {answer, button, giveConsent} from './steps';
 
 test.use(fakeDevices());
@@ -405,14 +406,18 @@ test('a payment and a purchase that were told with the work are not lost', async
   await expect(shown(page, 'Ольга дала 50 тысяч')).toBeHidden();
   await button(page, 'Приход вручную').click();
   await expectShown(page, 'Вы сказали «купил три листа»');
-  await page.goBack();
+  standIn.model.script('receipt', {...RECEIPT, items: [receiptItem({name: 'Лист', qty: 3})]});
+  await button(page, 'Распознать чек ассистентом').click();
+  await choose(page, 'Снять', 'assets/icon.png');
+  await button(page, 'Разобрать сейчас').click();
+  await button(page, 'Провести приход').click();
   const openRead = button(page, 'Открыть закупку');
   await openRead.click();
   await expect(field(page, 'Цена за ед., ₽')).toHaveValue('900');
   await page.goBack();
   await expectShown(page, 'эта закупка уже разобрана и ждёт проверки');
   await button(page, 'Провести и добавить в «Купить»').click();
-  await answer(page, /Внесите и это.*«купил три листа».*«взял два ведра краски»/s, 'Уже внесено');
+  await answer(page, /Внесите и это.*«взял два ведра краски»/s, 'Уже внесено');
   await expectShown(page, 'получено 50 000 ₽');
 });
 
