@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {elsewhere} from '#/ledger/stock/elsewhere';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {beyondStock} from './corrected-material';
 
@@ -44,16 +45,18 @@ test('what lies there in sacks is used before the work takes less by the norm', 
   );
 });
 
-test.each<[string, there: number, beyond: number[]]>([
+test.each<[string, there: number, beyond: number[], isConsumable?: boolean]>([
   ['another material that is all there', 9, [2.8]],
   ['one that the user has counted and that is short, too', 8, []],
-])('a norm goes beyond what there is beside %s', (_case, there, beyond) => {
+  ['small things that ran out before', -1, [2.8], true],
+])('a norm goes beyond what there is beside %s', (_case, there, beyond, is_consumable = false) => {
   const {db, deps, object, workType, priced, material, buy} = openWorkBooks();
   const [site, mounting] = [object(), workType()];
-  const [dowel, breaker] = [material({name: 'Дюбель'}), material({name: 'Автомат'})];
+  const [dowel, breaker] = [material({name: 'Дюбель'}), material({name: 'Автомат', is_consumable})];
   upsertNorm(db, {work_type_id: mounting, material_id: dowel, qty_per_unit: 1.05}, deps);
   buy(dowel, 18.2, 2_00, site);
-  buy(breaker, there, 300_00, site);
+  if (there > 0) buy(breaker, there, 300_00, site);
+  else createManualWriteoff(db, {material_id: breaker, qty: -there, object_id: site}, deps);
   const lines = [
     {material_id: dowel, qty: 21},
     {material_id: breaker, qty: 9},

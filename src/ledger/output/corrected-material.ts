@@ -17,6 +17,7 @@ import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingAs} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
+import {isKnownToLack} from '#/ledger/stock/object-issues';
 import {availableForObject, objectPlaceStock} from '#/ledger/stock/places';
 import {isInUse} from '#/ledger/stock/reusable';
 import type {DraftWriteoff, NormMaterials, WorkVolume} from './norm-material';
@@ -203,7 +204,8 @@ export function beyondStock(
   const tools = reusableOf(db, lines);
   const lacking = [...used].flatMap(([material_id, qty]) => {
     const there = thereIs(material_id);
-    return there < qty && !tools.includes(material_id) ? {material_id, there, qty} : [];
+    const isAsked = there < qty && !tools.includes(material_id);
+    return isAsked && !isKnownToLack(db, objectId, material_id) ? {material_id, there, qty} : [];
   });
   if (lacking.length === 0) return [];
   const byNorm = normsBehind(db, used, volumes);

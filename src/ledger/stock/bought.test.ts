@@ -23,9 +23,13 @@ test.each<[string, price: number, fromCustomer: boolean, used: number, said: Reg
   );
 });
 
-test('dowels that a norm takes and nobody buys are asked about once', () => {
+test.each([
+  ['nobody buys', {is_consumable: false}, 0],
+  ['have run out', {is_consumable: true}, 10],
+])('dowels that a norm takes and %s are asked about once', (_, kind, bought) => {
   const {db, deps, site, material, buy} = openReportBooks();
-  const dowels = material({name: 'Дюбель', unit: 'шт'});
+  const dowels = material({name: 'Дюбель', unit: 'шт', ...kind});
+  if (bought > 0) buy(dowels, bought, 1_00);
   const line = {material_id: dowels, qty: 40};
   const issues = () => {
     const cards = new Map(listMaterials(db).map(card => [card.id, card]));

@@ -10,6 +10,7 @@ import {perhapsRolls} from './counted-rolls';
 import {elsewhere, lyingAs, pricedElsewhere} from './elsewhere';
 import {adviceOnLying, lyingInPlaceOf} from './lying-stock';
 import type {Material} from './materials';
+import {materialForRevert} from './materials';
 import type {PlaceId} from './places';
 import {availableForObject, placeQty} from './places';
 import type {WriteoffIssue, WriteoffLine} from './writeoff-warnings';
@@ -21,6 +22,13 @@ function hasUsedOwn(db: Database, objectId: string, materialId: string, since: s
   const isOwn = and(eq(material_id, materialId), gt(qty, customer_qty));
   return hasLive(db, writeoffs, and(eq(object_id, objectId), isOwn, gt(created_at, since)));
 }
+
+/** Dowels and the like, of which nothing is left: the user was asked when they ran out, and home goes on to name them. */
+export const isKnownToLack = (db: Database, objectId: PlaceId, materialId: string): boolean =>
+  placeQty(db, materialId, null).own < 0 &&
+  availableForObject(db, materialId, objectId) <= 0 &&
+  !isBrigadeObject(db, objectId) &&
+  materialForRevert(db, materialId).is_consumable;
 
 /** What deserves a second look in write-offs at a place, by what lies there and behind it. */
 export function issuesOnObject(
@@ -40,7 +48,7 @@ export function issuesOnObject(
   const awaited = brigade || !objectId ? [] : leftToCustomer(db, objectId);
   const stock = lines.flatMap(({material_id: id}) => {
     const material = materials.get(id);
-    if (!material) return [];
+    if (!material || isKnownToLack(db, objectId, id)) return [];
     return {
       ...material,
       stock_qty: availableForObject(db, id, objectId),
