@@ -7,7 +7,6 @@ import {getJob} from '#/ledger/jobs/jobs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {typedFromMemory} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
-import {CHECK_VOLUME} from '#/ledger/output/unlikely-use';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {askAboutToldBeside} from '#/recognition/voice/told-beside';
@@ -77,7 +76,7 @@ export function useOutputPosting(
       day: parseRuDate(entry.date),
       work: edited ? [] : [{...entered, said_at}],
       warnings: writeoffs.warnings,
-      advice: `${writeoffs.lacking.length > 0 ? `${CHECK_VOLUME} ` : ''}Можно открыть склад кнопками ниже - форма останется как есть.`,
+      advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
       spent: writeoffs.spent,
       lacking: writeoffs.lacking,
       write,

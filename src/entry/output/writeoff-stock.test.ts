@@ -68,7 +68,7 @@ it('weighs an edit against the stock with what it gives back', () => {
   expect(warn(10)).toEqual([]);
   expect(warn(4, 6)).toEqual([]);
   expect(warn(12)).toEqual([
-    '«Кабель»: на объекте и складе 0\u00a0м, списываете 2 - склад уйдёт в минус. На других объектах его нет: внесите чек или приход.',
+    '«Кабель»: на объекте и складе 0\u00a0м, списываете 2 - склад уйдёт в минус. На других объектах его нет: внесите чек или приход, а если столько не ушло, исправьте количество или норму.',
   ]);
   expect(warn(10, 10)[0]).toContain('списываете 10 - склад уйдёт в минус');
 });
@@ -417,7 +417,7 @@ const added =
 const TYPED: [string, Typed, doubt: string | undefined][] = [
   ['a digit too many', ({cable}) => ({wo: {[cable]: '52'}}), '«Кабель 3×1,5»: по норме нужно 5,25 м, а списываете 52 м.'],
   ['twice the norm', ({cable}) => ({wo: {[cable]: '10,5'}}), undefined],
-  ['a digit too many in the work', ({cable}) => ({wo: {[cable]: '0,5'}}), '«Кабель 3×1,5»: по норме нужно 5,25 м, а списываете 0,5 м. Проверьте и объём работы.'],
+  ['a digit too many in the work', ({cable}) => ({wo: {[cable]: '0,5'}}), '«Кабель 3×1,5»: по норме нужно 5,25 м, а списываете 0,5 м. Проверьте объём работы и норму.'],
   ['the rest of one cable beside another', ids => ({wo: {[ids.cable]: '0,5'}, ...added('thick', '4,75')(ids)}), undefined],
   ['a digit too many of what is taken instead', ({cable, thick}) => ({wo: {[cable]: '52'}, woSwap: {[cable]: thick}}), '«Кабель 3×2,5»: по норме нужно 5,25 м, а списываете 52 м.'],
   ['a digit too many of what was added instead', ids => ({woOff: {[ids.cable]: true}, ...added('thick', '52')(ids)}), '«Кабель 3×2,5»: по норме нужно 5,25 м, а списываете 52 м.'],

@@ -11,8 +11,8 @@ const MOST_TIMES = 4;
 /** Some may have been there or come from the customer, but where nearly nothing is used the digit is in the work's volume. */
 const LEAST_PART = 1 / 8;
 
-/** The volume is what the customer pays for. */
-export const CHECK_VOLUME = 'Проверьте и объём работы.';
+/** The volume is what the customer pays for, and a wrong norm asks for as much each time. */
+const CHECK_ASKED = 'Проверьте объём работы и норму.';
 
 /**
  * What to ask before work uses so much, though a norm has `asked` for far less, or so much was never used at once; and
@@ -31,7 +31,7 @@ export function unlikelyUse(
     const isFar = qty > MOST_TIMES * Math.max(asked, 1);
     const byNorm = doubt(`по норме нужно ${qtyWithUnit(asked, unit)}`);
     if (isFar) return byNorm;
-    return isAlone && qty > 0 && qty < LEAST_PART * asked ? `${byNorm} ${CHECK_VOLUME}` : null;
+    return isAlone && qty > 0 && qty < LEAST_PART * asked ? `${byNorm} ${CHECK_ASKED}` : null;
   }
   const used = db
     .select({qty: writeoffs.qty})

@@ -16,6 +16,7 @@ import {elsewhere, orElse} from './elsewhere';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
 import type {PlaceId} from './places';
+import {USED_LESS} from './writeoff-warnings';
 
 type Card = Pick<Material, 'id' | 'name' | 'unit'>;
 
@@ -59,6 +60,5 @@ export function perhapsRolls(
   const {unit} = material;
   const bought = `Куплено ${qtyWithUnit(only.qty, unit)} по ${formatRub(only.price)} ${perUnit(unit)}`;
   const way = `впишите в закупку от ${formatDate(only.day)}, сколько в них ${unit}`;
-  const less = 'если столько не ушло, исправьте количество или норму';
-  return `${bought}. Если это рулоны, бухты или упаковки, ${way}, ${less}${orElse(elsewhere(db, place, material))}`;
+  return `${bought}. Если это рулоны, бухты или упаковки, ${way}, ${USED_LESS}${orElse(elsewhere(db, place, material))}`;
 }

@@ -37,6 +37,9 @@ export interface WriteoffIssue {
   record?: string;
 }
 
+/** Also where the work takes it: a digit too many in a norm is no missing receipt. */
+export const USED_LESS = 'если столько не ушло, исправьте количество или норму';
+
 /**
  * What deserves a second look before saving, at most one remark a material. Nothing is refused.
  * `elsewhereOf` is asked only about what is missing: the material, or just its price.
@@ -88,7 +91,7 @@ function shortText(material: WriteoffMaterial, qty: Quantity, isNowhere: boolean
   const lack = lackText(material, qty);
   return material.brigade
     ? `${lack}. Со своего склада сюда не списывается - внесите закупку на этот объект или уменьшите списание.`
-    : `${lack} - склад уйдёт в минус. ${isNowhere ? 'На других объектах его нет: внесите чек или приход.' : 'Материал на другом объекте сначала переместите.'}`;
+    : `${lack} - склад уйдёт в минус. ${isNowhere ? `На других объектах его нет: внесите чек или приход, а ${USED_LESS}.` : 'Материал на другом объекте сначала переместите.'}`;
 }
 
 function lackText({name, unit, stock_qty, ...at}: WriteoffMaterial, qty: Quantity): string {
