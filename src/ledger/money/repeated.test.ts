@@ -86,6 +86,14 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, {...payment, amount: 580_744})).toBeNull();
   });
 
+  it('is no payment of about the same sum once it is just what is still owed', () => {
+    const {db, house, priced, work, payment, pay} = openPaid();
+    work(house, priced(house, 200_025_00), {work_date: DAY});
+    const id = pay({amount: 100_000_00});
+    expect(opLike(db, {...payment, amount: 100_025_00})).toBeNull();
+    expect(opLike(db, {...payment, amount: 100_020_00})?.id).toBe(id);
+  });
+
   it.each([
     ['one customer', 'Иванов', 497_500, true],
     ['two customers', 'Петров', 497_500, false],

@@ -98,7 +98,9 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
     .orderBy(asc(cashOps.created_at))
     .all();
   const isTold = (told: Money, paid: Money) => kind === 'out' && isToldFor(told, paid);
-  const sums = days > 0 ? aboutSum(amount) : ([amount, amount] as const);
+  // What is still owed to the kopeck is the rest, and no other payment told anew.
+  const isRest = () => object_id && Math.abs(owedOn(db, object_id) - amount) <= MONEY_TOLERANCE;
+  const sums = days > 0 && !isRest() ? aboutSum(amount) : ([amount, amount] as const);
   const ofSum = ofKind.filter(
     op => isAbout(op.amount, sums) || isTold(amount, op.amount) || isTold(op.amount, amount),
   );
