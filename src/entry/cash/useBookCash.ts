@@ -18,6 +18,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
+import {isDailyExpense} from '#/ledger/money/daily-expense';
 import {
   forgivenBill,
   owedInstead,
@@ -78,6 +79,7 @@ export function useBookCash(): (input: CashInput) => void {
           create(tx);
           acceptRepeated(tx, entry, seedDeps);
         };
+        if (isDailyExpense(db, input)) return book(enterAgain);
         return askAboutPaid(db, like, {text: 'Записать ещё раз', onPress: () => book(enterAgain)});
       }
 

@@ -8,6 +8,7 @@ import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import type {CashInput} from './cash';
+import {isDailyExpense} from './daily-expense';
 import {opLike, paidBefore, repeatedEntries, spentBefore} from './repeated';
 
 const DAY = '2026-03-10';
@@ -92,6 +93,20 @@ describe('an operation like one that stands', () => {
     const id = pay({amount: 100_000_00});
     expect(opLike(db, {...payment, amount: 100_025_00})).toBeNull();
     expect(opLike(db, {...payment, amount: 100_020_00})?.id).toBe(id);
+  });
+
+  it('is an expense that comes twice a day, once it did so before', () => {
+    const {db, house, garage, payment, pay} = openPaid();
+    const wage = {...payment, kind: 'out', category: 'other'} as const;
+    const isDaily = (day: number, object_id = house) =>
+      isDailyExpense(db, {...wage, op_date: `2026-03-${day}`, object_id});
+    pay(wage);
+    expect(isDaily(10)).toBe(false);
+    pay(wage);
+    for (const times of [0, 1, 2]) {
+      expect([isDaily(11), isDaily(11, garage)]).toEqual([times < 2, true]);
+      pay({...wage, op_date: '2026-03-11'});
+    }
   });
 
   it.each([
