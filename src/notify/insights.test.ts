@@ -568,30 +568,43 @@ describe('work without receipts', () => {
   it.each<
     [
       string,
-      {before?: boolean; withMaterial?: boolean; hasNorm?: boolean; wasBought?: boolean},
+      {
+        before?: boolean;
+        withMaterial?: boolean;
+        isMixed?: boolean;
+        hasNorm?: boolean;
+        wasBought?: boolean;
+      },
       boolean,
     ]
   >([
     ['once it was done without material', {}, false],
     ['the first time', {before: false}, true],
     ['that was done with material', {withMaterial: true}, true],
+    ['that was also done beside other work with material', {isMixed: true}, false],
     ['that has a norm', {hasNorm: true}, true],
     ['whose material was bought, and never written off', {wasBought: true}, true],
-  ])('is after work %s: %s', (_, {before = true, withMaterial, hasNorm, wasBought}, isAsked) => {
-    const {db, deps, object, material, buy, workType, priced, work} = openWorkBooks(
-      '2026-03-09T09:00:00.000Z',
-    );
-    const [house, type, glue] = [object(), workType(), material()];
-    const line = priced(house, 100, type);
-    if (hasNorm) upsertNorm(db, {work_type_id: type, material_id: glue, qty_per_unit: 1}, deps);
-    const used = withMaterial ? [{material_id: glue, qty: 1}] : [];
-    if (wasBought) buy(glue, 1, 100_00, house, {doc_date: '2026-03-09'});
-    if (before) work(house, line, {work_date: '2026-03-09', writeoffs: used});
-    deps.at('2026-03-10T09:00:00.000Z');
-    work(house, line);
-    const isShown = ({kind}: {kind: string}) => kind === 'today_no_receipts';
-    expect(collectInsights(db, evening(60)).some(isShown)).toBe(isAsked);
-  });
+  ])(
+    'is after work %s: %s',
+    (_, {before = true, withMaterial, isMixed, hasNorm, wasBought}, isAsked) => {
+      const {db, deps, object, material, buy, workType, priced, work} = openWorkBooks(
+        '2026-03-09T09:00:00.000Z',
+      );
+      const [house, type, glue] = [object(), workType(), material()];
+      const line = priced(house, 100, type);
+      if (hasNorm) upsertNorm(db, {work_type_id: type, material_id: glue, qty_per_unit: 1}, deps);
+      const used = withMaterial ? [{material_id: glue, qty: 1}] : [];
+      if (wasBought) buy(glue, 1, 100_00, house, {doc_date: '2026-03-09'});
+      if (before) work(house, line, {work_date: '2026-03-09', writeoffs: used});
+      const both = [line, priced(house)].map(object_work_id => ({object_work_id, qty: 1}));
+      const mixed = {items: both, writeoffs: [{material_id: glue, qty: 1}]};
+      if (isMixed) work(house, line, {work_date: '2026-03-08', ...mixed});
+      deps.at('2026-03-10T09:00:00.000Z');
+      work(house, line);
+      const isShown = ({kind}: {kind: string}) => kind === 'today_no_receipts';
+      expect(collectInsights(db, evening(60)).some(isShown)).toBe(isAsked);
+    },
+  );
 
   it('is not after the work of a crew', async () => {
     const {db, work, apply} = openOwnerBooks();

@@ -1,4 +1,4 @@
-import {and, eq, gte, inArray, isNull, lt} from 'drizzle-orm';
+import {and, eq, gte, inArray, isNull, lt, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
@@ -24,7 +24,7 @@ function needsNone(db: Database, outputId: string, today: string): boolean {
     .from(outputItems)
     .innerJoin(objectWorks, isLineOf)
     .where(and(eq(outputItems.output_id, outputId), isNull(outputItems.deleted_at)));
-  const before = db
+  const recorded = db
     .select({id: outputs.id})
     .from(objectWorks)
     .innerJoin(outputItems, isLineOf)
@@ -34,6 +34,17 @@ function needsNone(db: Database, outputId: string, today: string): boolean {
     )
     .all()
     .map(({id}) => id);
+  // What was done beside it may have taken the material.
+  const isOther = and(isOneOf(outputItems.output_id, recorded), notInArray(work_type_id, works));
+  const mixed = db
+    .select({id: outputItems.output_id})
+    .from(outputItems)
+    .innerJoin(objectWorks, isLineOf)
+    .where(and(isOther, isNull(outputItems.deleted_at)))
+    .all()
+    .map(({id}) => id);
+  const isMixed = new Set(mixed);
+  const before = recorded.filter(id => !isMixed.has(id));
   const isBoughtFor = and(
     eq(purchases.object_id, outputs.object_id),
     eq(purchases.doc_date, outputs.work_date),
