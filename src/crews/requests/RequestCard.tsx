@@ -46,7 +46,7 @@ type RequestCardProps = RequestProps & {
 /** A request that waits for a decision, or was accepted and is not in the books yet. */
 export function RequestCard({session, req, materials, reason, busy, run}: RequestCardProps) {
   const {known, choices, setChoices} = useMaterialPicks(req);
-  const {pending, unsupported, inReport, proposalsOpen} = inboxFlags(req);
+  const {pending, unsupported, editable, inReport, proposalsOpen} = inboxFlags(req);
   const supported = !unsupported;
   const failure = supported && !pending && applyError(req.id);
   const crew = req.brigade || 'Бригада';
@@ -112,15 +112,7 @@ export function RequestCard({session, req, materials, reason, busy, run}: Reques
           />
         </>
       )}
-      {pending && proposalsOpen && (
-        <>
-          <Muted>{PROPOSALS_FIRST}</Muted>
-          <Button
-            title="Открыть запись"
-            onPress={() => router.push({pathname: '/team/inbox/[id]', params: {id: req.id}})}
-          />
-        </>
-      )}
+      {pending && proposalsOpen && <Muted>{PROPOSALS_FIRST}</Muted>}
       {inReport && (
         <>
           <Muted>{IN_CREW_REPORT}</Muted>
@@ -132,6 +124,13 @@ export function RequestCard({session, req, materials, reason, busy, run}: Reques
           title={pending ? 'Принять' : 'Повторить проводку'}
           disabled={busy}
           onPress={() => askToAccept(session, req, choices, run)}
+        />
+      )}
+      {!isRejecting && (editable || (pending && proposalsOpen)) && (
+        <Button
+          title={proposalsOpen ? 'Открыть запись' : 'Изменить'}
+          kind={proposalsOpen ? 'primary' : 'secondary'}
+          onPress={() => router.push({pathname: '/team/inbox/[id]', params: {id: req.id}})}
         />
       )}
       {pending && !isRejecting && (
