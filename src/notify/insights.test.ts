@@ -6,6 +6,7 @@ import {stamp} from '#/db/deps';
 import {materials, materialStock, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {hideComment, parseComments} from '#/ledger/bills/link-comments';
 import {recordRevisions} from '#/ledger/crews/revisions';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
@@ -13,6 +14,7 @@ import {consumeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {repeatedEntries, repeatedPayments} from '#/ledger/money/repeated';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {createMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {reportDrafts} from '#/reports/list/object-reports';
 import {refreshLinkStatuses} from '#/reports/sending/link-answers';
@@ -29,7 +31,7 @@ import {openWorkBooks} from '../../tests/books/work-books';
 import {applyDepsInMemory} from '../../tests/team/applying';
 import {billingMember} from '../../tests/team/billing-member';
 import {handingOver} from '../../tests/team/handing-over';
-import {openMemberBooks, workingMember} from '../../tests/team/member-books';
+import {workingMember} from '../../tests/team/member-books';
 import {openOwnerBooks, storeFeed} from '../../tests/team/owner-books';
 import {collectInsights, hideInsight, homeInsights} from './insights';
 
@@ -312,16 +314,24 @@ test('no income is missed of material that a customer hands over and takes back'
   expect(collectInsights(db, NOW)).toEqual([]);
 });
 
-test('tells a crew which of its work the owner has refused, until it is put right', () => {
-  const {db, work, edit, rows, sent} = openMemberBooks();
-  const told = () =>
-    collectInsights(db).flatMap(({key, title}) => (/^refused/.test(key) ? title : []));
+test('tells a crew which of its records the owner has refused, and why, until they are put right', async () => {
+  const {db, deps, owner, space, site, work, edit, rows, pass} = await workingMember();
+  const told = () => collectInsights(db, NOW).filter(({key}) => /^refused/.test(key));
   const id = work(10);
+  const material_id = createMaterial(db, {name: 'Плитка', unit: 'шт', is_consumable: false}, deps);
+  const items = [{material_id, qty: 1, price: 5_000_00}];
+  const bought = createManualPurchase(db, {object_id: site, doc_date: '2026-03-10', items}, deps);
+  await pass();
   expect(told()).toEqual([]);
-  sent(rows().at(-1)!.rev!, 'rejected');
-  expect(told()).toEqual([expect.stringMatching(/^«Дом»: заказчик отклонил работу на 540\s₽$/)]);
+  for (const {request_id} of rows()) await owner.team.reject(space, request_id, 'Внесена дважды');
+  await pass();
+  const hint = expect.stringMatching(/^«Внесена дважды»/) as string;
+  expect(told()).toMatchObject([
+    {title: '«Дом»: заказчик отклонил работу за 10.03.2026', hint},
+    {title: '«Дом»: заказчик отклонил закупку за 10.03.2026', hint, action: {target: {id: bought}}},
+  ]);
   edit(id, 8);
-  expect(told()).toEqual([]);
+  expect(told()).toHaveLength(1);
 });
 
 test('tells a crew that a correction met the acceptance, until it asks to undo that', async () => {

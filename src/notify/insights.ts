@@ -1,4 +1,4 @@
-import {and, eq, isNotNull} from 'drizzle-orm';
+import {and, eq, gte, isNotNull} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
@@ -14,7 +14,6 @@ import {
   dayFrom,
   formatDate,
   formatPeriod,
-  formatRub,
   groupBy,
   OBJECT_STATUSES,
   qtyWithUnit,
@@ -26,8 +25,9 @@ import {commentLine} from '#/ledger/bills/link-comments';
 import {openComments} from '#/ledger/bills/open-comments';
 import type {ChipKey, RequestChip} from '#/ledger/crews/chips';
 import {crewInbox} from '#/ledger/crews/inbox';
+import type {CrewEntity} from '#/ledger/crews/links';
 import {isActiveBrigadeObject} from '#/ledger/crews/links';
-import {objectRecords, refusedWork} from '#/ledger/crews/potential';
+import {objectRecords} from '#/ledger/crews/potential';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {returnedReports} from '#/ledger/crews/returned-reports';
 import {ACTIVE_REPORT_STATUSES} from '#/ledger/crews/revisions';
@@ -73,7 +73,7 @@ export function collectInsights(
   return [
     ...crewRecords(db),
     ...crewMaterial(db),
-    ...refusedByOwner(db, balances),
+    ...refusedByOwner(db, balances, today),
     ...correctedTooLate(db, balances),
     ...returnedByOwner(db),
     ...customerComments(db),
@@ -147,30 +147,50 @@ function crewRecords(db: Database): InsightCard[] {
   return [...records, ...inReports];
 }
 
-/** On a crew's phone: work that goes into no report until he has put it right. */
-function refusedByOwner(db: Database, balances: Balances): InsightCard[] {
-  if (!hasAny(db, teamDrafts, eq(teamDrafts.status, 'rejected'))) return [];
-  return [...balances].flatMap(([id, {owner, unbilled}]): InsightCard[] => {
-    const refused = owner !== undefined && unbilled > 0 ? refusedWork(db, id) : 0;
-    if (refused === 0 || !isActiveBrigadeObject(db, id)) return [];
-    return [
-      {
-        kind: 'crew_records',
-        key: `refused:${id}`,
-        title: `«${getObject(db, id)!.name}»: заказчик отклонил работу на ${formatRub(refused)}`,
-        hint: 'Поправьте запись или удалите её: в отчёт она не войдёт.',
-        action: {label: 'Открыть объект', route: 'object', objectId: id},
-      },
-    ];
-  });
+const REFUSED = {outputs: 'работу', purchases: 'закупку', writeoffs: 'списание'} as const;
+
+/** On a crew's phone: what the owner has refused of late, and counts for nothing until it is put right. */
+function refusedByOwner(db: Database, balances: Balances, today: string): InsightCard[] {
+  const {request_id, reject_reason, status, updated_at} = teamDrafts;
+  const isOfLate = gte(updated_at, dayFrom(today, -DAYS_TO_NOTICE));
+  const refused = db
+    .select({request_id, reject_reason})
+    .from(teamDrafts)
+    .where(and(eq(status, 'rejected'), isOfLate))
+    .all();
+  if (refused.length === 0) return [];
+  const reasons = new Map(refused.map(draft => [draft.request_id, draft.reject_reason]));
+  return ofOwners(db, balances).flatMap(object_id =>
+    objectRecords(db, object_id, null, ['accepted'])
+      .filter(({draft}) => draft && reasons.has(draft.request_id))
+      .map(({entity, id, date, draft}) => {
+        const reason = reasons.get(draft!.request_id);
+        return {
+          kind: 'crew_records',
+          key: `refused:${id}`,
+          title: `«${getObject(db, object_id)!.name}»: заказчик отклонил ${REFUSED[entity]} за ${formatDate(date)}`,
+          hint: `${reason ? `«${reason}». ` : ''}Поправьте запись или удалите её: заказчик её не учёл.`,
+          action: openRecord(entity, id, object_id),
+        };
+      }),
+  );
 }
+
+const ofOwners = (db: Database, balances: Balances) =>
+  [...balances.keys()].filter(id => isActiveBrigadeObject(db, id));
+
+const openRecord = (entity: CrewEntity, id: string, object_id: string) =>
+  ({
+    label: 'Открыть запись',
+    route: 'record',
+    target: {screen: SCREEN_OF[entity], id, object_id},
+  }) as const;
 
 /** On a crew's phone: corrections that met the acceptance, and count for nothing unless he asks to undo it. */
 function correctedTooLate(db: Database, balances: Balances): InsightCard[] {
   const {status, error} = teamDrafts;
   if (!hasAny(db, teamDrafts, and(eq(status, 'draft'), isNotNull(error)))) return [];
-  const ofOwners = [...balances.keys()].filter(id => isActiveBrigadeObject(db, id));
-  return ofOwners.flatMap(object_id =>
+  return ofOwners(db, balances).flatMap(object_id =>
     objectRecords(db, object_id, null, ACTIVE_REPORT_STATUSES)
       .filter(({draft, accepted}) => accepted && draft?.status === 'draft')
       .filter(({entity, id}) => !brigadeRecordChipState(db, entity, id)?.unaccept_requested_at)
@@ -179,11 +199,7 @@ function correctedTooLate(db: Database, balances: Balances): InsightCard[] {
         key: `too_late:${id}`,
         title: `«${getObject(db, object_id)!.name}»: правка за ${formatDate(date)} не дошла`,
         hint: 'Заказчик успел принять прежнюю запись, и считается она. Попросите отменить приёмку - правка уйдёт сама.',
-        action: {
-          label: 'Открыть запись',
-          route: 'record',
-          target: {screen: SCREEN_OF[entity], id, object_id},
-        },
+        action: openRecord(entity, id, object_id),
       })),
   );
 }
