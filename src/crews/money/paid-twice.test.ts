@@ -129,13 +129,15 @@ it('finds on both devices what each has entered without the other', async () => 
   expect([phone, desk].flatMap(({db}) => twice(db))).toEqual([]);
 });
 
-it('shows both devices the same payout first, so that both cancel the same one', async () => {
+it('keeps one of two alike, whichever of them each device cancels', async () => {
   const {phone, desk, exchange} = await phoneAndDesk();
-  for (const device of [phone, desk]) device.pay([60_00]);
+  for (const device of [phone, desk]) device.pay([60_00, 40_00]);
   await exchange();
-  for (const device of [phone, desk]) cancelLast(device, listPayments(device.db)[0]!.id);
+  for (const [at, device] of [phone, desk].entries()) {
+    cancelLast(device, listPayments(device.db)[at]!.id);
+  }
   await exchange();
-  expect([phone, desk].map(({db}) => payoutCash(db).length)).toEqual([1, 1]);
+  expect([phone, desk].map(({db}) => payoutCash(db).length)).toEqual([2, 2]);
 });
 
 it('takes no payout for two, nor those of two crews for one', async () => {

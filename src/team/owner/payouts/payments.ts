@@ -80,8 +80,14 @@ export function editPayment(
   });
 }
 
+/** Of payments that are alike the first one goes: two devices that each cancel one then cancel the same. */
 export function cancelPayment(db: Database, id: string, clock: ServiceDeps): void {
+  const saying = (parts: readonly PayoutRow[]) =>
+    JSON.stringify(parts.map(part => [part.member_id, part.error, valuesOf(part)]));
   immediately(db, tx => {
-    for (const part of standingParts(tx, id)) cancelPayout(tx, part.id, clock);
+    const meant = saying(standingParts(tx, id));
+    const standing = groupBy(listPayouts(tx).filter(isStanding), batchKey).values();
+    const parts = [...standing].map(asPaid).find(parts => saying(parts) === meant) ?? [];
+    for (const part of parts) cancelPayout(tx, part.id, clock);
   });
 }
