@@ -58,6 +58,17 @@ function purchasesWith(db: Database, material: string, isReturn = false): Bought
     .all();
 }
 
+/** Of what he names as the total of the day this much stands there, counted as he does. */
+export function boughtOfTotal(
+  db: Database,
+  {target, perPack}: ReceiptLine,
+  day: string,
+  place: PlaceId,
+): Quantity {
+  const known = purchasesWith(db, target).filter(one => one.day === day && one.place === place);
+  return totalQty(known.map(({was: qty}) => ({qty}))) / (perPack ?? 1);
+}
+
 /** Of several purchases goods went back from one with so much, at the price he names, where so much still lies. */
 function returnedFrom(
   db: Database,

@@ -23,6 +23,7 @@ import type {ReceiptResult} from '#/server/formats/receipts';
 import {openForm} from '#/widgets/forms/form-state';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
+import {correctionOf} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import {openJobReceipt, openProposedReceipt, takesFurtherPhoto} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
@@ -305,6 +306,25 @@ describe('a job', () => {
     const counted = {...line, ...recounted(line, '200', 'шт')};
     postJobReceipt(db, id, receiptInput(entry([counted]), 'document'), deps);
     expect(open().line).toMatchObject({qty: '200', price: '3'});
+  });
+
+  test.each([
+    ['on its day', '2026-03-10', 100],
+    ['on another day', '2026-03-09', undefined],
+  ])('that names the total of the day raises what was bought %s', (_, doc_date, was) => {
+    const books = openBooks();
+    const {db, deps, object, buy} = books;
+    const [cable, house] = [books.material({name: 'Кабель'}), object()];
+    buy(cable, 100, 99_00, house, {doc_date});
+    const context = {kind: 'voice_receipt', object_id: house, ctx: {}} as const;
+    const total = {qty: 200, unit: 'м', price: 99_00, material_match: cable, is_total: true};
+    const id = recognised(books, enqueueJob(db, {payload_uri: null, context}, deps), {
+      items: [receiptItem(total)],
+    });
+    const {fields} = openForm(readReceipt(db, openJobReceipt(getJob(db, id))!), '2026-03-10')!;
+    const [line] = fields.lines;
+    const found = line!.corrects && correctionOf(db, line!, 'м', '2026-03-10');
+    expect([found?.was, found?.is]).toEqual(was ? [was, 200] : [undefined, undefined]);
   });
 
   test('finds for a corrected line the card that has come back from the trash', () => {

@@ -11,6 +11,7 @@ import {boughtPack} from '#/recognition/bought-pack';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
+import {boughtOfTotal} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {receiptLines, withLiveTargets} from './receipt-lines';
@@ -66,7 +67,9 @@ export function readReceipt(
       date: formatDate(day),
       place,
       fromCustomer: false,
-      lines: lines.map(({corrects: told, ...line}) => {
+      lines: lines.map(({corrects: corrected, ...line}, at) => {
+        const was = items[at]!.is_total ? boughtOfTotal(db, line, day, place) : 0;
+        const told = was > 0 ? {was} : corrected;
         // The fiscal «чек коррекции» corrects nothing here.
         const corrects = isReturn ? {isReturn} : from === 'voice' && told && {...told, place};
         return corrects ? {...line, corrects} : line;

@@ -22,6 +22,8 @@ export const ReceiptItemSchema = z.object({
   /** «Изоленты было не две, а пять»: what another telling had is corrected, and what it was, if he says so. */
   is_correction: orUnread(z.boolean(), false).optional(),
   was_qty: Read.qtyOrNone.optional(),
+  /** «Сегодня всего двести метров»: it holds what he told of that day before, too. */
+  is_total: orUnread(z.boolean(), false).optional(),
   /** Of a line that wasn't bought on the day of the whole. */
   doc_date: Read.day.optional(),
   /** Of a line that was bought for another object than the others. */
