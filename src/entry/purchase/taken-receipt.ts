@@ -80,7 +80,7 @@ export function takePaper(
   const said = {
     doc_date: paper.doc_date,
     supplier: paper.supplier || first.purchase.supplier,
-    photo_uris: paper.photo_uris ?? (job ? jobFiles(job) : []),
+    photo_uris: paper.photo_uris ?? (job?.kind === 'receipt' ? jobFiles(job) : []),
     no_document: false,
     ...(paper.is_customer_supplied && {is_customer_supplied: true}),
     ...(read && {source: 'receipt_llm' as const, llm_raw: job.result_json}),

@@ -3,10 +3,11 @@ import {expect, test} from 'vitest';
 import {materials, purchases, writeoffs} from '#/db/schema/ledger';
 import {makingSum} from '#/entry/receipt/paid-sum';
 import {bookedBefore} from '#/ledger/buying/booked-before';
+import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listCashOps} from '#/ledger/money/cash';
-import {getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
@@ -272,6 +273,23 @@ test('what was bought the next day stays beside the paper of what was told in pa
   const own = tell(CABLE);
   tell([['tape', 50, 5_00]], {doc_date: '2026-03-10'});
   expect(photograph(bought([...CABLE, ['tape', 100, 5_00]])).told).toEqual([own]);
+});
+
+test('what is told again with one thing more adds only that, and no recording', () => {
+  const {db, deps, tell, bought, standing} = openShop();
+  const noon = tell(CABLE);
+  const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+  const job = enqueueJob(db, {payload_uri: 'told.m4a', context}, deps);
+  const again = bought([...CABLE, ['box', 5, 200_00]]);
+  const before = bookedBefore(db, again, getJob(db, job));
+  expect(before).toMatchObject({what: 'part', purchases: [{id: noon}]});
+  expect(changesByPaper(db, [noon], again)).toEqual({
+    texts: ['Добавится: Подрозетник, 5\u00a0шт.'],
+    isSure: true,
+  });
+  const whole = takePaper(db, [noon], again, job, deps);
+  expect(standing()).toMatchObject([{total: 7200_00}]);
+  expect(getPurchaseForEdit(db, whole)!.photos).toEqual([]);
 });
 
 test('another purchase of that day stays beside the paper', () => {

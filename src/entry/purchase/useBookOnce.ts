@@ -83,20 +83,21 @@ export function useBookOnce(jobId?: string): Booking {
     const {is_customer_supplied: isHis} = purchases[0];
     const isOtherPayer = isHis !== (input.is_customer_supplied === true);
     const payer = `\nТам это ${isHis ? 'материал заказчика' : 'ваша закупка'}. Если чек один, исправьте её, а не проводите ещё раз.`;
-    if (what !== 'told') {
+    if (what === 'receipt' || what === 'similar') {
       return askAboutBought(db, before, isOtherPayer ? [payer] : [], [...opening, again]);
     }
     const {texts, isSure} = changesByPaper(db, ids, input);
     const total = totalToStore(input.items);
     const paper = purchaseHead({...input, supplier: input.supplier ?? null, total});
+    const which = ids.length === 1 ? 'её' : 'их';
     const correct = {
-      text: `Исправить ${ids.length === 1 ? 'её' : 'их'} по чеку`,
+      text: what === 'part' ? 'Убрать повтор' : `Исправить ${which} по чеку`,
       onPress: answer(counted => leaveFor(tx => takePaper(tx, ids, counted, jobId, seedDeps)), ids),
     };
     askAboutBought(
       db,
       before,
-      [`\nПо чеку: ${paper}`, ...texts],
+      [`\n${what === 'part' ? 'Теперь' : 'По чеку'}: ${paper}`, ...texts],
       isSure
         ? [correct, ...opening, again]
         : // What may be another purchase isn't to go by a hasty press.

@@ -52,8 +52,11 @@ interface Known extends Entry, Bought {
 
 /** What stands in the books of a purchase that is to be entered. */
 export interface BookedBefore {
-  /** The same paper; what was told or seen of the paper that is entered; or what is much like it. */
-  what: 'receipt' | 'told' | 'similar';
+  /**
+   * The same paper; what was told or seen of the paper that is entered; a part of what is told again; or what is much
+   * like it.
+   */
+  what: 'receipt' | 'told' | 'part' | 'similar';
   purchases: readonly [Entry, ...Entry[]];
 }
 
@@ -113,6 +116,9 @@ export function bookedBefore(
   if (isHabit(entered, readAll(HABIT_DAYS).filter(isOfPayer))) return null;
   if (first) return {what: 'told', purchases: [first, ...more]};
   if (!similar) return null;
+  const isOfDay = similar.day === entered.day && similar.place === entered.place;
+  const isToldAgain = isOfDay && !entered.hasPaper && !similar.hasPaper;
+  if (isToldAgain && isWholeOf(entered, similar)) return {what: 'part', purchases: [similar]};
   const isOrder = similar.day !== entered.day && similar.hasPaper && isDelivered(similar, entered);
   // The receipt of an order takes its place, with the delivery; for the same sum, as much may have been bought again.
   const ofOrder = comesToMore(entered, similar) ? 'told' : 'receipt';
