@@ -284,6 +284,8 @@ it.each<[string, {by?: boolean; shop?: string | null; qty?: number; doc_date?: s
 it.each<[string, {sums?: [number, number]; owed?: number; days?: [string, string]}, boolean]>([
   ['a payment', {}, true],
   ['a payment, the round sum last', {sums: [16_608_00, 16_600_00]}, true],
+  ['a payment without its kopecks', {sums: [16_608_34, 16_608_00]}, true],
+  ['the very same payment', {sums: [16_608_00, 16_608_00]}, true],
   ['two payments of a larger bill', {owed: 40_000_00}, false],
   ['two payments that differ by more', {sums: [12_000_00, 16_608_00]}, false],
   ['two round payments', {sums: [16_600_00, 16_500_00]}, false],
@@ -296,8 +298,8 @@ it.each<[string, {sums?: [number, number]; owed?: number; days?: [string, string
     work(house, priced(house, owed));
     const ids = sums.map((amount, i) => pay({amount, op_date: days[i]}));
     const named = {
-      ...{name: 'Оплата заказчика', times: 2, amount: 16_600_00},
-      target: {screen: 'payment', id: ids[sums.indexOf(16_600_00)]},
+      ...{name: 'Оплата заказчика', times: 2, amount: Math.min(...sums)},
+      target: {screen: 'payment', id: ids[sums.lastIndexOf(Math.min(...sums))]},
     };
     expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
   },

@@ -66,9 +66,9 @@ const ROUND_SUM = 100_00;
 const isAbout = (amount: Money, [least, most]: readonly [Money, Money]) =>
   amount >= least && amount <= most;
 
-/** «Заправился на две пятьсот» is said of 2 487,20 ₽. */
+/** «Заправился на две пятьсот» is said of 2 487,20 ₽, and kopecks are left out anywhere. */
 const isToldFor = (told: Money, paid: Money): boolean =>
-  told === paid || (told % ROUND_SUM === 0 && isAbout(told, aboutSum(paid)));
+  Math.abs(told - paid) < 1_00 || (told % ROUND_SUM === 0 && isAbout(told, aboutSum(paid)));
 
 /** Who owes as much pays round sums week by week. */
 const mayComeAgain = (db: Database, objectId: string, amount: Money, least: Money): boolean =>
@@ -380,9 +380,11 @@ function paidInRound(db: Database, which: SQL | undefined): RepeatedEntry[] {
     .having(eq(count(), 2))
     .all()
     .flatMap(({date, object_id, ops}) => {
-      const [told, paid] = ops.sort(([, one]) => (one % ROUND_SUM === 0 ? -1 : 1));
+      const [told, paid] = ops.sort(
+        ([, a], [, b]) => (a % 1_00) - (b % 1_00) || (a % ROUND_SUM) - (b % ROUND_SUM),
+      );
       const [[id, amount, note], [, exact, exactNote]] = [told!, paid!];
-      const isOne = exact % ROUND_SUM !== 0 && isToldFor(amount, exact);
+      const isOne = amount !== exact && exact % ROUND_SUM !== 0 && isToldFor(amount, exact);
       if (!isOne || isOtherAddress(numberIn(note), numberIn(exactNote))) return [];
       if (mayComeAgain(db, object_id!, amount, 0)) return [];
       return {
