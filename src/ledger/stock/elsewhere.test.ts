@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
-import {brigadeLinks} from '#/db/schema/team';
+import {brigadeLinks, teamState} from '#/db/schema/team';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {localDay} from '#/domain';
 import {addGiven} from '#/ledger/crews/reserve';
@@ -138,6 +138,9 @@ test('what lies on the object, be it of another size, comes before what lies on 
   buy(thin!, 50, 70_00, here);
   expect(said()).toMatch(/списываете 60\. На объекте «Дача» лежит 47 м/);
   expect(said(50)).toBeUndefined();
+  noteOtherDevice(db, deps.now(), deps.now());
+  expect(said()).toMatch(/сколько взяли.*, а если нет, возможно, закупка внесена на другом вашем/);
+  db.update(teamState).set({other_device_until: null}).run();
   // Unless the other one suffices for all of it.
   buy(thick!, 200, 95_00, here);
   expect(said()).toContain(both(240).replace(', остальное внесите чеком.', '.'));

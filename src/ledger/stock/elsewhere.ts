@@ -63,10 +63,12 @@ function foundElsewhere(db: Database, place: PlaceId, material: Named): string |
   if (place && isBrigadeObject(db, place)) {
     return givenBy(db, place, material) ?? leftOnAnother(db, place, material);
   }
+  // Leftovers lie everywhere: the other device may have bought it for this object today.
+  const there = onOtherObject(db, place, material);
   return (
     heldThere(db, place, material) ??
     lyingAs(db, place, material) ??
-    onOtherObject(db, place, material) ??
+    (there && hasOtherDevice(db) ? there + orElse(PERHAPS_THERE) : there) ??
     broughtByCustomer(db, place, material) ??
     underOtherName([material], ownStock(db, null))
   );
