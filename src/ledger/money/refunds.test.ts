@@ -70,6 +70,7 @@ test.each<[string, paid: number, Partial<CashInput>, owed: number | null]>([
   ['some more, for work to come', 12_000_00, {amount: 38_000_00}, null],
   ['less than all his bills, though he owes little', 19_000_00, {amount: 18_000_00}, null],
   ['a digit too many of the rest', 18_201_75, {amount: 18_000_00}, 1_798_25],
+  ['the rest with two digits swapped', 18_201_75, {amount: 1_978_25}, 1_798_25],
   ['ahead, owing nothing', 20_000_00, {amount: 80_000_00}, null],
   ['no payment', 12_000_00, {amount: 80_000_00, category: 'other'}, null],
   ['several times that, for work to come', 12_000_00, {amount: 45_000_00}, 8_000_00],

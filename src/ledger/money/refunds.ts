@@ -110,12 +110,21 @@ export function owedOn(db: Database, objectId: string): Money {
 export const isToldAsAdvance = ({category, note}: Pick<CashInput, 'category' | 'note'>): boolean =>
   category === 'customer_payment' && /аванс|предоплат/i.test(note ?? '');
 
+const digitsOf = (sum: Money): string => [...String(sum)].sort().join('');
+
+/** 29 308,21 ₽ for 23 908,21 ₽: parts and advances are round. */
+const isSwapped = (amount: Money, sums: readonly Money[]): boolean =>
+  amount % 100_00 !== 0 &&
+  !sums.includes(amount) &&
+  sums.some(sum => digitsOf(sum) === digitsOf(amount));
+
 /** What he owes and some work to come is less. */
 const SEVERAL_TIMES = 5;
 
 /**
- * What the customer owes on the object, where the payment has a digit too many, or is several times as much and more
- * than he was ever to pay there, or a thousandth of it: else null. Where he owes nothing, anything may be paid ahead.
+ * What the customer owes on the object, where the payment has a digit too many or its digits in another order, or is
+ * several times as much and more than he was ever to pay there, or a thousandth of it: else null. Where he owes nothing,
+ * anything may be paid ahead.
  */
 export function owedInstead(
   db: Database,
@@ -132,11 +141,11 @@ export function owedInstead(
   // What his bills ask of him is the figure that he and the object's card know.
   const asked = debt > 0 ? kopecks(debt + before) : owed;
   const rests = (openBills(db, [object_id]).get(object_id) ?? []).map(({rest}) => rest);
-  const isTenfold = [owed, asked, ...rests].some(sum =>
-    isSmallRest(Math.abs(amount - 10 * sum), amount),
-  );
+  const sums = [owed, asked, ...rests];
+  const isMistyped =
+    isSwapped(amount, sums) || sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount));
   const isAhead = isToldAsAdvance({category, note});
-  const isMore = isTenfold || (!isAhead && amount > SEVERAL_TIMES * owed && amount > due);
+  const isMore = isMistyped || (!isAhead && amount > SEVERAL_TIMES * owed && amount > due);
   // «Отдали тридцать» is said of thousands, and may be entered so.
   const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;
   return isSlip ? asked : null;
