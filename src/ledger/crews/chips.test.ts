@@ -50,9 +50,14 @@ test('each side reads its own words, and only the owner what went wrong on his p
   ]);
 });
 
-test('a crew reads whether its purchase is repaid', () => {
-  const chip = (not_repaid: boolean) => brigadeChip(accepted({not_repaid}), 'member');
-  expect([chip(true).detail, chip(false).detail]).toEqual(['без компенсации', null]);
+test.each<[Partial<RequestState>, string | null]>([
+  [{}, null],
+  [{not_repaid: true}, 'без компенсации'],
+  [{owner_rev: 1}, 'изменил заказчик'],
+  [{owner_rev: 1, after_owner_edit: true}, null],
+  [{owner_rev: 1, replaced_at: AT}, 'ваша правка заменена правкой заказчика'],
+])('a crew reads of a record accepted with %j: %s', (state, detail) => {
+  expect(brigadeChip(accepted(state), 'member').detail).toBe(detail);
 });
 
 test.each<[RequestState, string | null]>([

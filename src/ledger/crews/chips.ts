@@ -117,6 +117,14 @@ function waitingKey(state: RequestState, side: ChipSide): ChipKey {
   return state.unaccepted_at ? 'unaccepted' : 'sent';
 }
 
+const NOT_REPAID = 'без компенсации';
+
+/** What the owner had corrected before he accepted it, and the member may count on as he entered it. */
+function ownersPart({owner_rev, after_owner_edit, replaced_at}: RequestState): Text {
+  if (replaced_at) return CHIPS.owner_replaced[1];
+  return owner_rev && !after_owner_edit ? CHIPS.owner_edited[1] : null;
+}
+
 function detailOf(key: ChipKey, state: RequestState, side: ChipSide): Text | undefined {
   switch (key) {
     case 'rejected':
@@ -132,8 +140,11 @@ function detailOf(key: ChipKey, state: RequestState, side: ChipSide): Text | und
     case 'kept':
       return state.unaccept_note;
     case 'accepted':
+      return [state.not_repaid && NOT_REPAID, side === 'member' && ownersPart(state)]
+        .filter(Boolean)
+        .join(' · ');
     case 'fixed':
-      return state.not_repaid ? 'без компенсации' : null;
+      return state.not_repaid ? NOT_REPAID : null;
     default:
       return null;
   }
