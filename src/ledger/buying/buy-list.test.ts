@@ -62,6 +62,7 @@ describe('an item', () => {
       object_name: 'Дом',
       note: null,
       done_at: deps.now(),
+      in_warehouse: null,
     });
   });
 

@@ -6,7 +6,14 @@ import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
-import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
+import {
+  buyItems,
+  materials,
+  materialStock,
+  objects,
+  purchaseItems,
+  purchases,
+} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {holdsWords, searchedWords, similarMaterials} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
@@ -109,6 +116,8 @@ const isForDeleted = sql`coalesce(${buyItems.object_id} IN (
 
 export const isOpen = and(isNull(buyItems.done_at), isNull(buyItems.deleted_at), not(isForDeleted));
 
+const isInWarehouse = isNull(materialStock.object_id);
+
 export function buyRows(db: Database, condition: SQL | undefined) {
   return db
     .select({
@@ -124,10 +133,12 @@ export function buyRows(db: Database, condition: SQL | undefined) {
       due_date: buyItems.due_date,
       note: buyItems.note,
       done_at: buyItems.done_at,
+      in_warehouse: materialStock.own_qty,
     })
     .from(buyItems)
     .leftJoin(objects, eq(objects.id, buyItems.object_id))
     .leftJoin(materials, eq(materials.id, buyItems.material_id))
+    .leftJoin(materialStock, and(eq(materialStock.material_id, materials.id), isInWarehouse))
     .where(condition);
 }
 

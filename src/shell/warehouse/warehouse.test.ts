@@ -1,6 +1,7 @@
 import {expect, it, test} from 'vitest';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {setSetting} from '#/db/settings';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {createMove} from '#/ledger/stock/moves';
 import {listWarehouseByObject} from '#/ledger/stock/warehouse';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -65,22 +66,21 @@ test('what the customer owns and what runs low stand at the end', () => {
   expect(lineQty(line)).toBe('0,3\u00a0м (заказчика 0,2)');
 });
 
-test('a buy item says how much, where to, by when and what to mind', () => {
-  const item = {
-    id: 'b',
-    name: 'Кабель',
-    material_id: null,
-    qty: 100,
-    unit: 'м',
-    object_id: 'o',
-    object_name: 'Дача',
-    who: 'customer',
-    due_date: '2026-03-12',
-    note: 'чёрный',
-    done_at: null,
-  } as const;
-  expect(buySubtitle(item)).toBe('100\u00a0м · Дача · к 12.03.2026 · чёрный');
-  expect(buySubtitle({...item, qty: null, due_date: null}, {underObject: true})).toBe('чёрный');
+test('a buy item says how much, where to, by when, what to mind and what lies in the warehouse', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [cottage, cable] = [object('Дача'), material()];
+  buy(cable, 17, 70_00);
+  buy(cable, 5, 70_00, cottage);
+  const wanted = {name: '', material_id: cable, qty: 100, object_id: cottage, note: 'чёрный'};
+  const due_date = '2026-03-12';
+  for (const who of ['self', 'customer'] as const) {
+    addBuyItem(db, {...wanted, who, due_date}, deps);
+  }
+  const [own, his] = listOpenBuy(db).map(item => plain(buySubtitle(item)));
+  expect(his).toBe('100 м · Дача · к 12.03.2026 · чёрный');
+  expect(own).toBe(`${his} · на складе 17 м`);
+  const [, item] = listOpenBuy(db);
+  expect(buySubtitle({...item!, qty: null, due_date: null}, {underObject: true})).toBe('чёрный');
 });
 
 it('offers to bring what the warehouse lacks from the object where the books still have it', () => {
