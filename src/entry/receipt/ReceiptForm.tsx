@@ -131,7 +131,7 @@ function FilledReceipt({
     if (fromCustomer) return null;
     return usedOfFormer(db, bought, place, date.iso) ?? wantedElsewhere(db, bought, place);
   }, [db, place, date.iso, fromCustomer, lines]);
-  const hasGoods = taken.some(({target}) => target !== 'expense');
+  const isMaterial = taken.every(({target}) => target !== 'expense');
   const bringsNothing = isCorrection(lines);
   const printed = result.total || null;
   const sum = paidFor(taken, printed);
@@ -192,7 +192,12 @@ function FilledReceipt({
       foot={
         <>
           {!bringsNothing && (
-            <Totals sum={sum} printed={printed} fromCustomer={fromCustomer} hasGoods={hasGoods} />
+            <Totals
+              sum={sum}
+              printed={printed}
+              fromCustomer={fromCustomer}
+              isMaterial={isMaterial}
+            />
           )}
           {beforeSave}
           <SaveButton
@@ -242,18 +247,18 @@ type TotalsProps = {
   /** The document's own total, where it has one. */
   printed: Money | null;
   fromCustomer: boolean;
-  /** Petrol and delivery alone are spent as other things. */
-  hasGoods: boolean;
+  /** Petrol, tools and delivery are spent as other things. */
+  isMaterial: boolean;
 };
 
-function Totals({sum, printed, fromCustomer, hasGoods}: TotalsProps) {
+function Totals({sum, printed, fromCustomer, isMaterial}: TotalsProps) {
   return (
     <Card>
       <Row label="Сумма позиций" value={sum === null ? '-' : formatRub(sum)} strong />
       {printed !== null && (
         <Row label="Итог по чеку" value={formatRub(printed)} danger={sum !== printed} />
       )}
-      {(hasGoods || fromCustomer) && <CashNote paidBy={fromCustomer ? 'customer' : 'user'} />}
+      {(isMaterial || fromCustomer) && <CashNote paidBy={fromCustomer ? 'customer' : 'user'} />}
     </Card>
   );
 }
