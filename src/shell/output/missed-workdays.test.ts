@@ -6,8 +6,13 @@ const today = new Date(2026, 2, 11, 23, 59);
 const worked = new Set(['2026-03-03', '2026-03-10']);
 
 test.each<[name: string, month: number, firstEver: string | null, missed: number[]]>([
-  ['weekdays before today', 2, '2026-01-15', [2, 4, 5, 6, 9]],
-  ['none before the first output ever', 2, '2026-03-05', [5, 6, 9]],
+  [
+    'weekdays before today, but for the Monday after a holiday on a Sunday',
+    2,
+    '2026-01-15',
+    [2, 4, 5, 6],
+  ],
+  ['none before the first output ever', 2, '2026-03-05', [5, 6]],
   ['none while there is no output at all', 2, null, []],
   ['none in a month to come', 3, '2026-01-15', []],
   [

@@ -1,7 +1,14 @@
-import {toIsoDate} from '#/domain';
+import {dayFrom, toIsoDate} from '#/domain';
 
-/** State holidays, on which a forgotten record wouldn't be missed. */
-const HOLIDAY = /-(01-0[1-8]|02-23|03-08|05-0[19]|06-12|11-04)$/;
+const NEW_YEAR = /-01-0[1-8]$/;
+/** Of which the Monday is free when they fall on a weekend. */
+const HOLIDAY = /-(02-23|03-08|05-0[19]|06-12|11-04)$/;
+
+/** On a state holiday a forgotten record wouldn't be missed. */
+const isHoliday = (day: Date, iso: string): boolean =>
+  NEW_YEAR.test(iso) ||
+  HOLIDAY.test(iso) ||
+  (day.getDay() === 1 && [-1, -2].some(days => HOLIDAY.test(dayFrom(iso, days))));
 
 /** Past weekdays of a month without any output, from the first output ever made on. */
 export function missedWorkdays(
@@ -19,7 +26,7 @@ export function missedWorkdays(
     if (day >= midnight) break;
     const iso = toIsoDate(day);
     const isWeekend = day.getDay() === 0 || day.getDay() === 6;
-    const isFree = isWeekend || HOLIDAY.test(iso);
+    const isFree = isWeekend || isHoliday(day, iso);
     if (!isFree && iso >= firstEver && !workedDates.has(iso)) missed.push(iso);
   }
   return missed;
