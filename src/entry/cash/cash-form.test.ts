@@ -105,6 +105,13 @@ it('tells a payment that was put right aloud as it is now', () => {
     'дала двадцать, потом: не двадцать, а двадцать две',
   ]);
   expect(opened(null)).toEqual(['22000', 'не двадцать, а двадцать две']);
+
+  const [his, hers] = [object(), object()];
+  const paid = {kind: 'in', category: 'customer_payment', amount: 5000_00, op_date: TODAY} as const;
+  const id = createCashOp(db, {...paid, object_id: his}, deps);
+  expect(openCash(db, id, {objectId: hers, note: 'не он, а она'})).toMatchObject({
+    start: {place: hers, report: null},
+  });
 });
 
 it('moves a payment to another bill of its object', () => {

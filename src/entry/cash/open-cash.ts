@@ -22,8 +22,8 @@ export interface CashParams {
   note?: string;
 }
 
-/** The right sum, and the words that told it. */
-type Corrected = Pick<CashParams, 'amount' | 'note'>;
+/** The right sum or object, and the words that told it. */
+type Corrected = Pick<CashParams, 'amount' | 'note' | 'objectId'>;
 
 const FUEL = /бензин|топлив|солярк|дизел|заправ/i;
 
@@ -88,12 +88,13 @@ export function openCash(
 }
 
 function openedForEdit(edited: CashOp, corrected: Corrected): OpenedCash {
-  const {kind, category, op_date, object_id, report_id} = edited;
-  const {amount = kopecksToInput(edited.amount)} = corrected;
+  const {kind, category, op_date} = edited;
+  const {amount = kopecksToInput(edited.amount), objectId: place = edited.object_id} = corrected;
+  const report = place === edited.object_id ? edited.report_id : null;
   const note = [edited.note, corrected.note].filter(Boolean).join(', потом: ');
   return {
     edited,
     date: op_date,
-    start: {kind, category, amount, place: object_id, note, report: report_id},
+    start: {kind, category, amount, place, note, report},
   };
 }

@@ -14,7 +14,14 @@ import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
-import {moveDictation, siteMeant, siteOf, siteOfMoney, sitesCalled} from './other-object';
+import {
+  moveDictation,
+  siteMeant,
+  siteOf,
+  siteOfMoney,
+  sitesCalled,
+  sitesLike,
+} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = [], buys: readonly object[] = []) {
@@ -163,6 +170,7 @@ test.each([
   ['на Мира', 'Мира 5', null],
   ['на Мира 5', 'Гараж', 'Мира 5'],
   ['на Мира 8', 'Гараж', null],
+  ['на 12', 'Гараж', 'Садовая 12'],
   ['у Петрова', 'Мира 5', null],
   ['Марина остаток отдала', 'Мира 5', 'Гараж'],
   ['на Гагарина семь', 'Мира 5', null],
@@ -203,6 +211,15 @@ test.each([
   ['на даче', [TERRACE, COTTAGE, {...FENCE, address: 'Дачная ул., 3'}], COTTAGE],
 ])('«%s», told on the first of %j, means the one that has most of it', (said, sites, meant) => {
   expect(siteMeant(said, TERRACE, sites)?.name).toBe(meant?.name);
+});
+
+test('the nickname by which one object of his is called means his others, too', () => {
+  const palych = 'Виктор Павлович';
+  const sites = [site('Садовая 3', palych), site('Дача Палыча', palych), site('Кафе', 'Вика')];
+  const like = (said: string) => sitesLike(said, sites).map(({name}) => name);
+  expect(
+    ['Палыч (Павлович)', 'на Садовой у Палыча (Павловича)', 'у Палыча на даче'].map(like),
+  ).toEqual([['Садовая 3', 'Дача Палыча'], ['Садовая 3'], ['Дача Палыча']]);
 });
 
 test.each([

@@ -17,7 +17,7 @@ import {
   objectWorksByIds,
   setObjectWorkPrice,
 } from '#/ledger/prices/object-price-list';
-import {nameScore} from '#/recognition/matching';
+import {nameScore, words} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft, VoiceWorkLine} from './draft';
@@ -128,13 +128,16 @@ const wordsOf = (site: Site) => [namesOf(site), site.address].join(' ');
 
 const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
 
-/** How many of the words and numbers are the object's: «на Мира 8» is neither «Мира 5» nor «Кафе на Мира». */
+/**
+ * How many of the words and numbers are the object's: «на Мира 8» is neither «Мира 5» nor «Кафе на Мира». «На 21» names
+ * none but the house.
+ */
 function likeness(said: string, site: Site): number {
   const names = nameScore(said, wordsOf(site));
   const [numbers, own] = [said, wordsOf(site)].map(numbersIn) as [string[], string[]];
   const same = numbers.filter(number => own.includes(number)).length;
   const isOther = same === 0 && numbers.length > 0 && own.length > 0;
-  return names === 0 || isOther ? 0 : names + same;
+  return isOther || (names === 0 && words(said).length > 0) ? 0 : names + same;
 }
 
 /** Whether he names the object or its customer. */
@@ -143,35 +146,39 @@ export const speaksOf = (said: string, site: Site): boolean => likeness(said, si
 const PLACES = /(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu;
 const PEOPLE = /(?:^|\s)[Уу]\s+(\p{Lu}\p{L}{2,})/gu;
 
-/**
- * «На Мичурина у Сергея» isn't his flat in Лесная, and «на Лесной у Кирилла» no other customer's: who names both a place
- * and a person means an object that has both, as far as the books know its customer.
- */
-function possible<Place extends Site>(said: string, sites: readonly Place[]): readonly Place[] {
-  const [places, people] = [PLACES, PEOPLE].map(names =>
-    Array.from(said.matchAll(names), ([, name = '']) => name),
-  ) as [string[], string[]];
-  const hasAll = (names: readonly string[], site: Place) =>
-    names.every(name => speaksOf(name, site));
-  const there = sites.filter(site => hasAll(places, site));
-  const isNew = !sites.some(site => hasAll(people, site));
-  if (places.length === 0 && !isNew) return sites;
-  return there.filter(site => !site.customer_name || hasAll(people, site));
+/** «У Кати (Екатерины)»: by the short name that the books have, and at another object of his by the full one. */
+function asKnown<Place extends Site>(called: string, sites: readonly Place[]) {
+  const names = Array.from(called.matchAll(/(\S+)\s*\((.+?)\)/g), ([both, short, full]) => {
+    return {both, short: short!, full: full!, known: sites.filter(site => speaksOf(short!, site))};
+  });
+  return (site: Place): string =>
+    names.reduce((said, {both, short, full, known}) => {
+      const isHis = (one: Place) => !one.customer_name || one.customer_name === site.customer_name;
+      const isFull = !known.includes(site) && (known.length === 0 || known.some(isHis));
+      return said.replace(both, isFull ? full : short);
+    }, called);
 }
-
-/** «У Кати (Екатерины)»: by the name that the books have. */
-const asKnown = (said: string, sites: readonly Site[]): string =>
-  said.replace(/(\S+)\s*\((.+?)\)/g, (_, short: string, full: string) =>
-    sites.some(site => speaksOf(short, site)) ? short : full,
-  );
 
 /** Without the full name that the answer has added. */
 export const asSaid = (called: string): string => called.replace(/ ?\(.*?\)/g, '');
 
-/** Those that have most of the words; of several, those in work. */
+/**
+ * Those that have most of the words; of several, those in work. «На Мичурина у Сергея» isn't his flat in Лесная, and «на
+ * Лесной у Кирилла» no other customer's: who names both a place and a person means an object that has both, as far as
+ * the books know its customer.
+ */
 function likeliest<Place extends Site>(called: string, sites: readonly Place[]): Place[] {
-  const said = asKnown(called, sites);
-  const scored = possible(said, sites).map(site => ({site, score: likeness(said, site)}));
+  const saidOf = asKnown(called, sites);
+  const told = sites.map(site => {
+    const said = saidOf(site);
+    const hasAll = (names: RegExp) =>
+      Array.from(said.matchAll(names)).every(([, name = '']) => speaksOf(name, site));
+    return {site, score: likeness(said, site), isThere: hasAll(PLACES), isHis: hasAll(PEOPLE)};
+  });
+  const isOpen = called.search(PLACES) < 0 && told.some(({isHis}) => isHis);
+  const scored = told.filter(
+    ({site, isThere, isHis}) => isOpen || (isThere && (isHis || !site.customer_name)),
+  );
   const most = Math.max(1, ...scored.map(({score}) => score));
   const best = scored.flatMap(({site, score}) => (score === most ? site : []));
   const inWork = best.filter(({status}) => status === 'active');

@@ -269,6 +269,16 @@ test.each<[string, object]>([
   ]);
 });
 
+test('what is wanted for who has two objects is for the one of which he tells', () => {
+  const books = openToldDays();
+  const [flat, cafe] = ['Садовая 3', 'Кафе'].map(name => books.object(name, {customer_name: name === 'Кафе' ? 'Вика' : 'Палыч'})); // prettier-ignore
+  books.object('Дача Палыча', {customer_name: 'Палыч'});
+  const works: Told = [[books.socket, 1], [books.socket, 2, {site: 'у Палыча на Садовой'}]]; // prettier-ignore
+  const wish = {name: 'Коллектор', material_match: null, qty: 1, unit: 'шт', site: 'Палычу'};
+  const told = days(books, books.dictate(NOW, works, [], {buys: [wish]}, cafe)());
+  expect(told.map(({object, start}) => [object.id, start.buys.length])).toEqual([[cafe, 0], [flat, 1]]); // prettier-ignore
+});
+
 test('what is wanted for an object that nobody knows waits with its work', () => {
   const books = openToldDays();
   const site = 'у Петрова';

@@ -128,11 +128,9 @@ function partsOf(
   const [first] = sorted();
   for (const line of told.buys) {
     const site = line.site ?? told.site;
-    const {object_id, unknown_site} = placeOf({site});
-    const there = sorted().filter(part => part.object_id === object_id);
-    const ofSite = there.find(one => one.unknown_site === unknown_site) ?? there[0];
-    const part = site || !first ? ofSite : first;
-    (part ?? partOf({site})).buys.push(line);
+    const like = sitesLike(site, all);
+    const ofSite = sorted().find(part => like.some(({id}) => id === part.object_id));
+    (ofSite ?? (site ? null : first) ?? partOf({site})).buys.push(line);
   }
   return sorted();
 }

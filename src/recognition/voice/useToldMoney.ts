@@ -143,7 +143,7 @@ export function useToldMoney(
     return {
       ...{key, words, text: textOf(entry), isEntered: entered !== undefined},
       button: toWaiting || wayTo(corrects ? correction : title, params),
-      ...(isPayment && {correct: wayTo(correction, {editId: like.id, note: words})}),
+      ...(isPayment && {correct: wayTo(correction, {editId: like.id, objectId, note: words})}),
     };
   });
 }
