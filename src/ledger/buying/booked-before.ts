@@ -117,7 +117,7 @@ export function bookedBefore(
   if (first) return {what: 'told', purchases: [first, ...more]};
   if (!similar) return null;
   const isOfDay = similar.day === entered.day && similar.place === entered.place;
-  const isToldAgain = isOfDay && !entered.hasPaper && !similar.hasPaper;
+  const isToldAgain = isOfDay && job?.kind === 'voice_receipt' && !similar.hasPaper;
   if (isToldAgain && isWholeOf(entered, similar)) return {what: 'part', purchases: [similar]};
   const isOrder = similar.day !== entered.day && similar.hasPaper && isDelivered(similar, entered);
   // The receipt of an order takes its place, with the delivery; for the same sum, as much may have been bought again.
