@@ -174,7 +174,7 @@ test('what went back to the shop by its receipt leaves the purchase, with its mo
   await button(page, 'Исправить: 16\u00a0м → 12\u00a0м').click();
   await expect(page.getByLabel('Количество, м')).toHaveValue('12');
   await button(page, 'Сохранить изменения').click();
-  await expect(shown(page, 'Исправлено: 12\u00a0м.')).toBeVisible();
+  await expect(shown(page, 'Исправлено: в закупке 12\u00a0м.')).toBeVisible();
   // Nothing is left to do with it, «Готово» or not.
   await page.goBack();
   await expect(page).toHaveURL(/\/warehouse$/);

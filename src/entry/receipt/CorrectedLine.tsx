@@ -28,7 +28,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   const [names] = useDbQuery(() => objectNames(db), [db]);
   const [returned] = useDbQuery(() => returnedOn(db, line, day), [db, line, day]);
   if (found && isCorrected(found)) {
-    return <Muted>{`Исправлено: ${qtyWithUnit(found.is, unit)}.`}</Muted>;
+    return <Muted>{`Исправлено: в закупке ${qtyWithUnit(found.is, unit)}.`}</Muted>;
   }
   const about = line.corrects?.isReturn ? 'Возврат уменьшает закупку' : 'Вы поправляете закупку';
   const correct = ({purchase, is, priced, isMisplaced}: Correction) => {
