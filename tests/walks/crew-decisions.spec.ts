@@ -120,8 +120,9 @@ test('the owner corrects, accepts and undoes a record, and the work counts once'
   await test.step('the owner corrects a quantity, which waits for the network', async () => {
     await returnToHouse(owner);
     await expectShown(owner, 'От бригад: 2', 'ожидает приёмки от бригад: 3 700 ₽ · записей 2');
+    await shown(owner, /^От бригад: 2/).click();
+    await button(owner, 'Изменить').last().click();
     await owner.context().setOffline(true);
-    await output(owner, 10).click();
     await field(owner, 'Количество').fill('12');
     await expect(button(owner, 'Принять')).toBeHidden();
     await button(owner, 'Сохранить правку').click();
@@ -158,6 +159,7 @@ test('the owner corrects, accepts and undoes a record, and the work counts once'
     await giveShare(owner, 70);
     await openHouse(worker);
     await expect(chip(worker, 'Заказчику: принято заказчиком')).toHaveCount(2);
+    await expectShown(worker, 'Заказчику: принято заказчиком: изменил заказчик');
     await button(worker, 'Выработка вручную').first().click();
     await expectShown(worker, '63 ₽ за м');
     await worker.goBack();
