@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import {kopecksToInput, OBJECT_STATUSES, parseRubles} from '#/domain';
+import {openBills} from '#/ledger/bills/billing';
 import {jobDraft, jobsAnswered, liveJob, redirectJob} from '#/ledger/jobs/jobs';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {listCashOps} from '#/ledger/money/cash';
@@ -247,6 +248,27 @@ export function siteOf(
 /** Models take «заказчик отдал» for a name, too. */
 const NO_NAME = /^(заказчи|хозя|клиент)/i;
 
+/** Of the objects of who has paid, those that his words name, or whose bill it was. */
+function sitesOfPayer(
+  db: Database,
+  payer: Said,
+  paidFor: string,
+  is_bill: boolean | undefined,
+  sites: readonly BuildingObject[],
+): BuildingObject[] {
+  // «Не Наталья, а Оля» names two, and only one has paid.
+  const his = sitesLike(payer, sites);
+  const called = sitesLike(paidFor, his);
+  const likely = called.length > 0 ? called : his;
+  if (!is_bill || likely.length < 2) return likely;
+  const bills = openBills(
+    db,
+    likely.map(({id}) => id),
+  );
+  const billed = likely.filter(({id}) => bills.get(id)?.length);
+  return billed.length > 0 ? billed : likely;
+}
+
 /**
  * Where money that was told in passing is entered; null for the warehouse, and for a payment by who has several objects,
  * or none that is known. What the user has spent stays here unless he clearly names another: «Сергею за доставку» is no
@@ -255,7 +277,7 @@ const NO_NAME = /^(заказчи|хозя|клиент)/i;
 export function siteOfMoney(
   db: Database,
   told: ToldMoney,
-  {words, is_expense, payer, site: named}: Pick<ToldSum, 'words' | 'is_expense' | 'payer' | 'site'>,
+  {words, is_expense, payer, site: named, is_bill}: ToldSum,
   here: {id: string},
 ): {id: string} | null {
   const paidFor = named ?? inPassing(words);
@@ -263,10 +285,7 @@ export function siteOfMoney(
   if (told === 'bought') return siteMeant(paidFor, here, listObjects(db)) ?? here;
   const sites = payingSites(db, here);
   if (!is_expense) {
-    // «Не Наталья, а Оля» names two, and only one has paid; of her objects his words may tell which.
-    const his = sitesLike(payer, sites);
-    const called = sitesLike(paidFor, his);
-    const likely = called.length > 0 ? called : his;
+    const likely = sitesOfPayer(db, payer, paidFor, is_bill, sites);
     const ofPayer = likely.find(({id}) => id === here.id) ?? (likely.length > 1 ? null : likely[0]);
     const site = ofPayer === undefined ? siteOf(paidFor, here, sites) : ofPayer;
     const isKnown = (site: Site) =>

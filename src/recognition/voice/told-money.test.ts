@@ -15,6 +15,7 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts';
 import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
+import {siteOfMoney} from './other-object';
 import type {ToldEntry} from './told-money';
 import {billPaid, paidAsCorrected, toldDay, toldMoney} from './told-money';
 
@@ -105,9 +106,39 @@ test('a payment for two objects is told until both have their part', () => {
   expect(left(words)).toEqual([]);
 });
 
+test('the money of a customer with two objects is told until all of it is entered', () => {
+  const {db, deps, object} = openBooks();
+  const [flat, dacha] = ['Садовая 3', 'Дача'].map(name => object(name, {customer_name: 'Палыч'}));
+  const other = object('Садовая 21', {customer_name: 'Лена'});
+  const wentToEnter = {'paid 0': '2026-01-01T00:00:00.000Z', 'paid 1': '2026-01-01T00:00:00.000Z'};
+  const left = (...paid: ToldSum[]) =>
+    toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: other}, {wentToEnter}).map(
+      ({sum}) => sum,
+    );
+  const pay = (object_id: string, amount: number, note: string) =>
+    createCashOp(
+      db,
+      {kind: 'in', category: 'customer_payment', object_id, amount, note, op_date: DAY},
+      deps,
+    );
+  const hers = {words: 'Лена пять дала', sum: 5000_00, payer: 'Лена'};
+  const his = {words: 'и Палыч пять', sum: 5000_00, payer: 'Палыч'};
+  pay(other, 5000_00, hers.words);
+  expect(left(hers, his)).toEqual([5000_00]);
+  pay(dacha!, 5000_00, his.words);
+  expect(left(hers, his)).toEqual([]);
+
+  const shared = {words: 'Палыч двадцать, по десять за дачу и за Садовую', sum: 20_000_00, payer: 'Палыч'}; // prettier-ignore
+  pay(dacha!, 10_000_00, shared.words);
+  expect(left(shared)).toEqual([10_000_00]);
+  pay(flat!, 10_000_00, shared.words);
+  expect(left(shared)).toEqual([]);
+});
+
 test('a bill that was paid names the sum that was left of it, if no other is open', () => {
   const {db, deps, object, report} = openBilledBooks();
-  const id = object();
+  const id = object('Садовая 3', {customer_name: 'Палыч'});
+  const dacha = object('Дача', {customer_name: 'Палыч'});
   const bill = (day: string, total_billed: number) =>
     report(id, [day, day], {sent_at: `${day}T18:00:00.000Z`, total_billed});
   bill('2026-03-02', 30_000_50);
@@ -115,6 +146,8 @@ test('a bill that was paid names the sum that was left of it, if no other is ope
   createCashOp(db, {...payment, object_id: id, amount: 10_000_00}, deps);
   const paid = (is_bill: boolean) => billPaid(db, {words: 'Катя оплатила счёт', is_bill}, id);
   expect([true, false].map(paid)).toEqual([20_000_50, null]);
+  const told = {words: 'Палыч за отчёт рассчитался', payer: 'Палыч', is_bill: true};
+  expect(siteOfMoney(db, 'paid', told, {id: dacha})?.id).toBe(id);
   bill('2026-03-06', 5000_00);
   expect(paid(true)).toBeNull();
 });

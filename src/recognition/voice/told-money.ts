@@ -60,14 +60,16 @@ function hasCome(
   db: Database,
   told: ToldMoney,
   since: string,
-  sum: Money | null,
+  {sum = null, words}: ToldSum,
   others: readonly Money[],
 ): boolean {
   const isOther = isOneOf(purchases.total, others);
   const isBought = and(gt(purchases.created_at, since), not(isOther));
   if (told === 'bought' && hasLive(db, purchases, isBought)) return true;
-  const {created_at, purchase_id, amount, kind, category} = cashOps;
-  const isMeant = and(isNull(purchase_id), not(isOneOf(amount, others)));
+  const {created_at, purchase_id, amount, kind, category, note} = cashOps;
+  // The form opens with his words.
+  const isHis = words ? sql`instr(${note}, ${words}) > 0` : undefined;
+  const isMeant = and(isNull(purchase_id), or(isHis, not(isOneOf(amount, others))));
   // Fuel that was paid for since is no glue.
   const isOfSum = sum ? between(amount, ...aboutSum(sum)) : eq(category, 'other');
   const isSpent = told === 'bought' ? and(eq(kind, 'out'), isOfSum) : undefined;
@@ -75,15 +77,24 @@ function hasCome(
 }
 
 /** «Перевела за себя и за Геннадия» is entered for each of them. */
-function leftOfShared(db: Database, {words, sum, is_expense}: ToldSum, since: string): Money {
-  if (!sum || sitesCalled(inPassing(words), allSites(db)).length < 2) return 0;
-  const {created_at, purchase_id, amount, kind, deleted_at} = cashOps;
+function leftOfShared(
+  db: Database,
+  {words, sum, is_expense, payer}: ToldSum,
+  since: string,
+  sites: readonly BuildingObject[],
+): Money {
+  const his = sitesLike(payer, sites);
+  const isShared = sitesCalled(inPassing(words), his.length > 1 ? his : sites).length > 1;
+  if (!sum || !isShared) return 0;
+  const {created_at, purchase_id, amount, kind, note, deleted_at} = cashOps;
   const isPart = and(isNull(purchase_id), eq(kind, is_expense ? 'out' : 'in'), lte(amount, sum));
-  const parts = db
-    .select({amount})
+  const entries = db
+    .select({amount, note})
     .from(cashOps)
     .where(and(gt(created_at, since), isPart, isNull(deleted_at)))
     .all();
+  const named = entries.filter(part => part.note?.includes(words));
+  const parts = named.length > 0 ? named : entries;
   const entered = sumKopecks(parts.map(part => part.amount));
   return parts.length > 0 && entered < aboutSum(sum)[0] ? kopecks(sum - entered) : 0;
 }
@@ -311,11 +322,13 @@ export function toldMoney(
     const since = wentToEnter[key];
     const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
     const changesPurchase = rest.is_return || (told === 'bought' && was_sum !== null);
-    const left = since && told === 'paid' ? leftOfShared(db, {...rest, sum}, since) : 0;
+    const left = since && told === 'paid' ? leftOfShared(db, {...rest, sum}, since, sites) : 0;
     if (left) return {...rest, sum: left, was_sum, key, left};
     const isDone =
       since &&
-      (changesPurchase ? isPurchaseCorrected(db, since) : hasCome(db, told, since, sum, others));
+      (changesPurchase
+        ? isPurchaseCorrected(db, since)
+        : hasCome(db, told, since, {...rest, sum}, others));
     if (isDone) return [];
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const before = rest.is_return ? undefined : find({...rest, sum}, crew);
