@@ -275,20 +275,25 @@ test('what was bought the next day stays beside the paper of what was told in pa
   expect(photograph(bought([...CABLE, ['tape', 100, 5_00]])).told).toEqual([own]);
 });
 
-test('what is told again with one thing more adds only that, and no recording', () => {
+test.each<[string, Lines, texts: string[], total: number]>([
+  ['as it was adds nothing', [], [], 6200_00],
+  [
+    'with one thing more adds only that',
+    [['box', 5, 200_00]],
+    ['Добавится: Подрозетник, 5\u00a0шт.'],
+    7200_00,
+  ],
+])('a purchase that is told again %s, and no recording', (_, more, texts, total) => {
   const {db, deps, tell, bought, standing} = openShop();
   const noon = tell(CABLE);
   const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
   const job = enqueueJob(db, {payload_uri: 'told.m4a', context}, deps);
-  const again = bought([...CABLE, ['box', 5, 200_00]]);
+  const again = bought([...CABLE, ...more]);
   const before = bookedBefore(db, again, getJob(db, job));
   expect(before).toMatchObject({what: 'part', purchases: [{id: noon}]});
-  expect(changesByPaper(db, [noon], again)).toEqual({
-    texts: ['Добавится: Подрозетник, 5\u00a0шт.'],
-    isSure: true,
-  });
+  expect(changesByPaper(db, [noon], again)).toEqual({texts, isSure: true});
   const whole = takePaper(db, [noon], again, job, deps);
-  expect(standing()).toMatchObject([{total: 7200_00}]);
+  expect(standing()).toMatchObject([{total}]);
   expect(getPurchaseForEdit(db, whole)!.photos).toEqual([]);
 });
 

@@ -19,6 +19,7 @@ import {
   boughtMaterials,
   comesToMore,
   daysBetween,
+  holdsAll,
   isDelivered,
   isSamePaper,
   isSameReceipt,
@@ -118,7 +119,7 @@ export function bookedBefore(
   if (!similar) return null;
   const isOfDay = similar.day === entered.day && similar.place === entered.place;
   const isToldAgain = isOfDay && job?.kind === 'voice_receipt' && !similar.hasPaper;
-  if (isToldAgain && isWholeOf(entered, similar)) return {what: 'part', purchases: [similar]};
+  if (isToldAgain && holdsAll(entered, similar)) return {what: 'part', purchases: [similar]};
   const isOrder = similar.day !== entered.day && similar.hasPaper && isDelivered(similar, entered);
   // The receipt of an order takes its place, with the delivery; for the same sum, as much may have been bought again.
   const ofOrder = comesToMore(entered, similar) ? 'told' : 'receipt';

@@ -72,7 +72,7 @@ export const isPrintedAs = (told: BoughtMaterial, printed: BoughtMaterial): bool
   isAboutSame(told.qty, printed.qty) &&
   (told.amount === 0 || isAboutSame(told.amount / told.qty, printed.amount / printed.qty));
 
-const holdsAll = (whole: Bought, part: Bought) =>
+export const holdsAll = (whole: Bought, part: Bought) =>
   part.materials.every(one =>
     whole.materials.some(other => other.key === one.key && isPrintedAs(one, other)),
   );
