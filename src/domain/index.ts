@@ -24,6 +24,8 @@ export * from './material-groups';
 export * from './namesake-key';
 export * from './name-search';
 export * from './tell-apart';
+export * from './told-words';
+export * from './named-sites';
 export * from './audit';
 export * from './audit-names';
 export {MONEY_TOLERANCE} from './audit-purchases';

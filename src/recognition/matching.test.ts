@@ -1,5 +1,6 @@
 import {expect, it} from 'vitest';
-import {matchMaterial, matchScore, similar, words, workCandidates} from './matching';
+import {wordsIn} from '#/domain';
+import {matchMaterial, matchScore, similar, workCandidates} from './matching';
 
 const named = (names: string[]) => names.map(name => ({id: name, name}));
 const THIN = 'Кабель ВВГнг 3х1,5';
@@ -19,7 +20,7 @@ it.each([
 });
 
 it('compares works by the beginnings of the words that matter', () => {
-  expect(words('Ещё проложил 120 метров кабеля на 220в')).toEqual(['проложил', 'кабеля', '220в']);
+  expect(wordsIn('Ещё проложил 120 метров кабеля на 220в')).toEqual(['проложил', 'кабеля', '220в']);
   expect([similar('шов', 'шовный'), similar('провод', 'прокладка')]).toEqual([true, false]);
   expect(matchScore('кабель кабель', 'Прокладка кабеля')).toBe(2);
   expect(matchScore('потом, после обеда', 'Потолок, пос. Лесной')).toBe(0);

@@ -1,5 +1,13 @@
 import type {CalledAlso} from '#/domain';
-import {namesOf, normalizeName, similarMaterials} from '#/domain';
+import {
+  namesOf,
+  normalizeName,
+  similarMaterials,
+  SHORTEST_WORD,
+  withoutEnding,
+  withoutFleeting,
+  wordsIn,
+} from '#/domain';
 
 export interface MaterialMatch<Material> {
   material: Material | null;
@@ -40,31 +48,11 @@ export function cardMeant<Material extends CalledAlso & {id: string}>(
 }
 
 const MOST_CANDIDATES = 5;
-const SHORTEST_WORD = 3;
 const COMPARED_LETTERS = 4;
-
-/** Units, numbers and the filler of a spoken report. «Садовая семь» names no Семён. */
-const STOP_WORDS = new Set(
-  `один одна одно два две три четыре пять шесть семь восемь девять десять двадцать тридцать сорок
-  сто двести триста метр метра метров метры штук штуки штука штучек рублей рубля рубль тысяч тысячи
-  погонных квадрат квадратов кубов плюс минус итого всего ещё еще сегодня вчера после потом сделал сделали
-  положил положили`.split(/\s+/),
-);
-
-/** The words that tell one work from another. */
-export function words(text: string): string[] {
-  return text
-    .toLowerCase()
-    .replaceAll('ё', 'е')
-    .split(/[^a-zа-я0-9]+/)
-    .filter(word => word.length >= SHORTEST_WORD && /\D/.test(word) && !STOP_WORDS.has(word));
-}
 
 /** Without the ending of a short word: it is among the letters that are compared. */
 const stem = (word: string): string =>
   word.length > COMPARED_LETTERS + 1 ? word : withoutEnding(word);
-
-const withoutEnding = (word: string): string => word.replace(/[аеиоуыйьюя]+$/, '');
 
 /** «штробил» and «штроба» are one word, and so are «на даче» and «Дача». */
 export function similar(a: string, b: string): boolean {
@@ -74,38 +62,18 @@ export function similar(a: string, b: string): boolean {
   return isAlike || (one !== '' && withoutFleeting(one) === withoutFleeting(other));
 }
 
-/** «У Павла» is «Павел», and «котла» is «котёл». */
-const withoutFleeting = (word: string): string => word.replace(/[ео](?=[клнц]$)/, '');
-
-/** What declension changes, and «Оля» is «Ольга»: but «Ивановича» is no «Ивановна», and «у Олега» neither of them. */
-const CASE_ENDING = /^(?:[ое]го|ьг(?:[аеиу]|ой)|[аеиоуыэюяйьмх]{0,3})$/;
-
-/** Whether two words are one name of a person or a place in different cases. */
-function isOneName(a: string, b: string): boolean {
-  let same = 0;
-  while (same < a.length && a[same] === b[same]) same += 1;
-  const isDeclined = same > 1 && [a, b].every(word => CASE_ENDING.test(word.slice(same)));
-  return isDeclined || withoutFleeting(withoutEnding(a)) === withoutFleeting(withoutEnding(b));
-}
-
-/** How many of the words name a person or a place that bears `name`. */
-export function nameScore(said: string, name: string): number {
-  const named = words(name);
-  return words(said).filter(word => named.some(other => isOneName(word, other))).length;
-}
-
 const ADJECTIVE = /(?:[ыио]й|[ая]я|[ую]ю|[ое]е|[ыи]е|[ыи]х|[ое]го)$/;
 
 /** Whether the very thing stands in a name, and not one like it: «плитка» is in no «Клей плиточный». */
 export function namesThing(said: string, name: string): boolean {
   const root = (word: string) => stem(word).slice(0, COMPARED_LETTERS + 1);
-  const named = words(name).map(root);
-  return words(said).some(word => !ADJECTIVE.test(word) && named.includes(root(word)));
+  const named = wordsIn(name).map(root);
+  return wordsIn(said).some(word => !ADJECTIVE.test(word) && named.includes(root(word)));
 }
 
 export function matchScore(said: string, workName: string): number {
-  const named = words(workName);
-  return words(said).filter(word => named.some(other => similar(word, other))).length;
+  const named = wordsIn(workName);
+  return wordsIn(said).filter(word => named.some(other => similar(word, other))).length;
 }
 
 /** The chosen work, then those that share the most words with what was said. */

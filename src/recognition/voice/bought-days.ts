@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {dayInWords, groupBy, inLine} from '#/domain';
+import {asSaid, dayInWords, groupBy, inLine, siteMeant, sitesLike} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
   addReadJob,
@@ -15,7 +15,6 @@ import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
-import {asSaid, siteMeant, sitesLike} from './other-object';
 
 /**
  * What he bought goes to the object that he named. That of several days or objects is a purchase each: yesterday's may

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
-import {kopecksToInput, roundQty, totalQty} from '#/domain';
+import {kopecksToInput, roundQty, siteMeant, sitesCalled, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob} from '#/ledger/jobs/jobs';
@@ -24,7 +24,7 @@ import {
 import type {RightPlace} from './draft';
 import {changedLine, included, isDoneElsewhere, isWholeRecord} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
-import {allSites, siteMeant, sitesCalled} from './other-object';
+import {allSites} from './other-object';
 import {shareMaterial} from './shared-material';
 import {paidAsCorrected, toldMoney} from './told-money';
 

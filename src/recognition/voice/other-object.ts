@@ -3,7 +3,19 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {outputItems, outputs} from '#/db/schema/ledger';
-import {kopecksToInput, OBJECT_STATUSES, parseRubles} from '#/domain';
+import type {Said, Site} from '#/domain';
+import {
+  asSaid,
+  inPassing,
+  kopecksToInput,
+  nameScore,
+  OBJECT_STATUSES,
+  orCustomers,
+  parseRubles,
+  siteMeant,
+  siteOf,
+  sitesLike,
+} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {jobDraft, jobsAnswered, liveJob, redirectJob} from '#/ledger/jobs/jobs';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
@@ -18,7 +30,6 @@ import {
   objectWorksByIds,
   setObjectWorkPrice,
 } from '#/ledger/prices/object-price-list';
-import {nameScore, words} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft, VoiceWorkLine} from './draft';
@@ -97,122 +108,14 @@ function hasToldWork(db: Database, lineId: string, llm_raw: string | null): bool
   return hasLive(db, outputs, and(isOfTelling, inArray(outputs.id, records)));
 }
 
-type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name' | 'address' | 'status'>;
-
 /** A finished one is called about leaks, and pays late. */
 export const allSites = (db: Database): BuildingObject[] => listObjects(db, OBJECT_STATUSES);
-
-/**
- * Of one that isn't open only the customer can be meant in passing: years of books have many flats. Where nobody knows
- * whose the chosen one is, he may as well be its own.
- */
-function orCustomers<Place extends Site>(
-  sites: readonly Place[],
-  chosen: {id: string},
-  isOpen: (site: Place) => boolean,
-): Place[] {
-  const isKnown = sites.some(({id, customer_name}) => id === chosen.id && customer_name);
-  const closed = (site: Place) => (isKnown ? {...site, name: '', address: null} : []);
-  return sites.flatMap(site => (isOpen(site) || site.id === chosen.id ? site : closed(site)));
-}
 
 /** Who has paid for all of a finished one pays for another, unless it is called by the customer alone. */
 function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
   const unsettled = unsettledObjects(db);
   const isOpen = ({id, status}: Site) => status === 'active' || unsettled.includes(id);
   return orCustomers(allSites(db), chosen, isOpen);
-}
-
-const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ');
-
-const wordsOf = (site: Site) => [namesOf(site), site.address].join(' ');
-
-const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
-
-/**
- * How many of the words and numbers are the object's: «на Мира 8» is neither «Мира 5» nor «Кафе на Мира». «На 21» names
- * none but the house.
- */
-function likeness(said: string, site: Site): number {
-  const names = nameScore(said, wordsOf(site));
-  const [numbers, own] = [said, wordsOf(site)].map(numbersIn) as [string[], string[]];
-  const same = numbers.filter(number => own.includes(number)).length;
-  const isOther = same === 0 && numbers.length > 0 && own.length > 0;
-  return isOther || (names === 0 && words(said).length > 0) ? 0 : names + same;
-}
-
-/** Whether he names the object or its customer. */
-export const speaksOf = (said: string, site: Site): boolean => likeness(said, site) > 0;
-
-const PLACES = /(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu;
-const PEOPLE = /(?:^|\s)[Уу]\s+(\p{Lu}\p{L}{2,})/gu;
-
-/** «У Кати (Екатерины)»: by the short name that the books have, and at another object of his by the full one. */
-function asKnown<Place extends Site>(called: string, sites: readonly Place[]) {
-  const names = Array.from(called.matchAll(/(\S+)\s*\((.+?)\)/g), ([both, short, full]) => {
-    return {both, short: short!, full: full!, known: sites.filter(site => speaksOf(short!, site))};
-  });
-  return (site: Place): string =>
-    names.reduce((said, {both, short, full, known}) => {
-      const isHis = (one: Place) => !one.customer_name || one.customer_name === site.customer_name;
-      const isFull = !known.includes(site) && (known.length === 0 || known.some(isHis));
-      return said.replace(both, isFull ? full : short);
-    }, called);
-}
-
-/** Without the full name that the answer has added. */
-export const asSaid = (called: string): string => called.replace(/ ?\(.*?\)/g, '');
-
-/**
- * Those that have most of the words; of several, those in work. «На Мичурина у Сергея» isn't his flat in Лесная, and «на
- * Лесной у Кирилла» no other customer's: who names both a place and a person means an object that has both, as far as
- * the books know its customer.
- */
-function likeliest<Place extends Site>(called: string, sites: readonly Place[]): Place[] {
-  const saidOf = asKnown(called, sites);
-  const told = sites.map(site => {
-    const said = saidOf(site);
-    const hasAll = (names: RegExp) =>
-      Array.from(said.matchAll(names)).every(([, name = '']) => speaksOf(name, site));
-    return {site, score: likeness(said, site), isThere: hasAll(PLACES), isHis: hasAll(PEOPLE)};
-  });
-  const isOpen = called.search(PLACES) < 0 && told.some(({isHis}) => isHis);
-  const scored = told.filter(
-    ({site, isThere, isHis}) => isOpen || (isThere && (isHis || !site.customer_name)),
-  );
-  const most = Math.max(1, ...scored.map(({score}) => score));
-  const best = scored.flatMap(({site, score}) => (score === most ? site : []));
-  const inWork = best.filter(({status}) => status === 'active');
-  return inWork.length > 0 ? inWork : best;
-}
-
-type Said = string | null | undefined;
-
-/** Free words name shops, banks and sums, too: «в Леруа на дачу» is no new place. */
-export const inPassing = (words: string): string => words.toLowerCase().replaceAll(/\d+/g, '');
-
-/** «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. */
-const sitesNamed = <Place extends Site>(said: Said, sites: readonly Place[]): Place[][] =>
-  (said ?? '').split(/,|\sи\s/).map(part => likeliest(part, sites));
-
-/** Those that he has clearly named, by their names, customers or addresses. */
-export const sitesCalled = <Place extends Site>(said: Said, sites: readonly Place[]): Place[] => [
-  ...new Set(sitesNamed(said, sites).flatMap(named => (named.length === 1 ? named : []))),
-];
-
-/** Which he may have meant, the chosen one among them: «у Ольги» may be her flat or her dacha. */
-export const sitesLike = <Place extends Site>(said: Said, sites: readonly Place[]): Place[] => [
-  ...new Set(sitesNamed(said, sites).flat()),
-];
-
-/** The object that he named, where it is another than the chosen one. */
-export function siteMeant<Place extends Site>(
-  said: Said,
-  chosen: {id: string},
-  sites: readonly Place[],
-): Place | null {
-  const [meant, ...more] = sitesCalled(said, sites);
-  return meant && more.length === 0 && meant.id !== chosen.id ? meant : null;
 }
 
 /**
@@ -231,18 +134,6 @@ export function isStranger(
   const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
   const isTold = names.map(name => sql`instr(${called}, ${name.slice(0, -1)}) > 0`);
   return !hasAny(db, outputs, and(eq(outputs.object_id, chosen.id), ...isTold));
-}
-
-/** Of which he speaks: the chosen one, unless he names another; null where that may be one of several. */
-export function siteOf(
-  said: Said,
-  chosen: {id: string},
-  sites: readonly Site[],
-): {id: string} | null {
-  const likely = orCustomers(sites, chosen, ({status}) => status === 'active');
-  const like = sitesLike(said, likely);
-  const isHere = like.length === 0 || like.some(({id}) => id === chosen.id);
-  return siteMeant(said, chosen, sites) ?? (isHere ? chosen : null);
 }
 
 /** Models take «заказчик отдал» for a name, too. */
@@ -289,7 +180,9 @@ export function siteOfMoney(
     const ofPayer = likely.find(({id}) => id === here.id) ?? (likely.length > 1 ? null : likely[0]);
     const site = ofPayer === undefined ? siteOf(paidFor, here, sites) : ofPayer;
     const isKnown = (site: Site) =>
-      nameScore(payer ?? '', namesOf(site)) + nameScore(words, site.customer_name ?? '') > 0;
+      nameScore(payer ?? '', [site.name, site.customer_name].join(' ')) +
+        nameScore(words, site.customer_name ?? '') >
+      0;
     const isNobodyKnown = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
     // An advance can come before its object is entered.
     const isAnothers = sites.some(({id, customer_name}) => id === site?.id && customer_name);

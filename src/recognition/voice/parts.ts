@@ -1,6 +1,16 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {dayInWords, groupBy, roomKey, totalQty} from '#/domain';
+import {
+  asSaid,
+  dayInWords,
+  groupBy,
+  inPassing,
+  roomKey,
+  siteMeant,
+  sitesCalled,
+  sitesLike,
+  totalQty,
+} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
   byToldDay,
@@ -23,15 +33,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {
-  allSites,
-  asSaid,
-  inPassing,
-  isStranger,
-  siteMeant,
-  sitesCalled,
-  sitesLike,
-} from './other-object';
+import {allSites, isStranger} from './other-object';
 
 type Work = VoiceOutputResult['items'][number];
 type Material = VoiceOutputResult['writeoffs'][number];
@@ -185,8 +187,9 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       const [named, ...others] = sitesCalled(inPassing(text), sites);
       // Whose paint or discount it is, the answer may not say.
       if (!named || others.length > 0) return `${text} (об одном из объектов: ${names})`;
-      // Of who had no work that day it is told once.
-      return (places.includes(named) ? named : places[0])!.id === place ? text : [];
+      // Of who had no work that day it is told once, with work: his bill will find it there.
+      const worked = parts.find(({items}) => items.length > 0) ?? parts[0]!;
+      return (places.includes(named) ? named.id : worked.object_id) === place ? text : [];
     });
   const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.

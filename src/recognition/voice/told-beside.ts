@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {buyItems, outputs} from '#/db/schema/ledger';
-import {formatRub, groupBy, qtyWithUnit} from '#/domain';
+import {formatRub, groupBy, inPassing, qtyWithUnit, sitesCalled} from '#/domain';
 import {billOfRest} from '#/ledger/bills/billing';
 import {listOpenBuy, updateBuyItem} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
@@ -22,7 +22,7 @@ import {writeoffsByHand} from '#/ledger/output/spent-without-work';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {allSites, inPassing, moveToldPrices, sitesCalled} from './other-object';
+import {allSites, moveToldPrices} from './other-object';
 import type {Entered} from './told-money';
 import {paidAsCorrected, toldMoney} from './told-money';
 

@@ -8,7 +8,18 @@ import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
-import {aboutSum, countedOn, DAY_MS, daysBeside, kopecks, sumKopecks} from '#/domain';
+import {
+  aboutSum,
+  countedOn,
+  DAY_MS,
+  daysBeside,
+  inPassing,
+  kopecks,
+  sitesCalled,
+  sitesLike,
+  speaksOf,
+  sumKopecks,
+} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -21,7 +32,7 @@ import {matchScore, namesThing} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import {allSites, inPassing, siteOfMoney, sitesCalled, sitesLike, speaksOf} from './other-object';
+import {allSites, siteOfMoney} from './other-object';
 
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;

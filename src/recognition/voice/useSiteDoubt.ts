@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {tellApart} from '#/domain';
+import {asSaid, siteMeant, siteOf, sitesCalled, sitesLike, tellApart} from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {closedPricesNote} from '#/ledger/prices/object-price-list';
@@ -10,7 +10,7 @@ import {useNewObject} from '#/widgets/forms/created-object';
 import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, asSaid, siteMeant, siteOf, sitesCalled, sitesLike} from './other-object';
+import {allSites} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {

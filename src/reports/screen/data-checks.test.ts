@@ -144,6 +144,16 @@ it('says that a price billed before the work began stands beside the work', () =
   expect(reportChecks(db, site, third!, TODAY)).toEqual([]);
 });
 
+it('repeats what was promised to the customer while another one’s work was told', () => {
+  const {db, object, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
+  const cafe = object('Кафе', {customer_name: 'Марат'});
+  const warnings = ['Марату обещана скидка 1000 ₽', 'Обещана скидка 5 %'];
+  work(priced('Розетка', 350_00), 1, TODAY, {llm_raw: JSON.stringify({warnings})});
+  const told = (id: string) =>
+    reportChecks(db, id, {from: TODAY, to: TODAY}, TODAY).flatMap(text => text.split('надиктовано: ')[1] ?? []); // prettier-ignore
+  expect([cafe, site].map(told)).toEqual(warnings.map(text => [text]));
+});
+
 it('repeats in the draft what was told of the customer on its days, until that is sent', () => {
   const {db, deps, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
   const tiles = priced('Плитка', 1_500_00, 'м²');

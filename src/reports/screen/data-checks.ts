@@ -8,9 +8,12 @@ import {
   formatDate,
   formatPeriod,
   formatRub,
+  inPassing,
   isWithin,
+  OBJECT_STATUSES,
   qtyWithUnit,
   repeatedEntry,
+  sitesCalled,
   sumKopecks,
 } from '#/domain';
 import {crewInbox} from '#/ledger/crews/inbox';
@@ -19,6 +22,7 @@ import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {repeatedOn} from '#/ledger/money/repeated';
 import {unpricedMaterial} from '#/ledger/money/used-material';
+import {listObjects} from '#/ledger/objects/objects';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
@@ -106,16 +110,21 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
 
 /** A promised discount stands in no record: once its day is booked, only what was told of it knows. */
 function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): string[] {
-  return db
-    .all<{day: string; text: string}>(
-      sql`SELECT min(work_date) AS day, value AS text
+  const told = db
+    .all<{day: string; text: string; isHere: number}>(
+      sql`SELECT min(work_date) AS day, value AS text, max(object_id = ${objectId}) AS isHere
         FROM outputs, json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
-        WHERE object_id = ${objectId} AND deleted_at IS NULL AND work_date BETWEEN ${from} AND ${to}
-          AND type = 'text'
+        WHERE deleted_at IS NULL AND work_date BETWEEN ${from} AND ${to} AND type = 'text'
         GROUP BY value ORDER BY day`,
     )
-    .filter(({text}) => /скидк|заказчи/i.test(text))
-    .map(({day, text}) => `За ${formatDate(day)} надиктовано: ${text}`);
+    .filter(({text}) => /скидк|заказчи/i.test(text));
+  const sites = told.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
+  // It may have been promised to one customer while he told of another one's work.
+  const isMeant = ({text, isHere}: (typeof told)[number]) => {
+    const [named, ...others] = sitesCalled(inPassing(text), sites);
+    return named && others.length === 0 ? named.id === objectId : isHere > 0;
+  };
+  return told.filter(isMeant).map(({day, text}) => `За ${formatDate(day)} надиктовано: ${text}`);
 }
 
 /** Of this object, or not assigned to any yet. */
