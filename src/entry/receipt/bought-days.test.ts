@@ -89,7 +89,7 @@ test('as much for another object, told in the same breath, is no repeat, but the
     postJobReceipt(db, id, input, deps);
     return before;
   });
-  expect(found).toEqual([null, null, expect.objectContaining({what: 'similar'})]);
+  expect(found).toEqual([null, null, expect.objectContaining({what: 'part'})]);
 });
 
 test.each([
