@@ -23,7 +23,13 @@ test('a sack holds what was counted for it at the latest receipt', () => {
   const small = receiptItem({qty: 1, price: 150_00, amount: 150_00});
   const llm_raw = JSON.stringify({...RECEIPT, items: [small]});
   const besides = [{material_id: glue, qty: 5, price: 30_00}];
+  const weighed = JSON.stringify({...RECEIPT, items: [{...small, qty: 5}]});
   createManualPurchase(db, {doc_date: '2026-03-11', items: besides, ...answer, llm_raw}, deps);
+  expect(boughtPack(db, glue)).toBe(25);
+  // Nor does what was weighed out, however often.
+  for (const doc_date of ['2026-03-12', '2026-03-13', '2026-03-14']) {
+    createManualPurchase(db, {doc_date, items: besides, ...answer, llm_raw: weighed}, deps);
+  }
   expect(boughtPack(db, glue)).toBe(25);
 });
 

@@ -6,7 +6,9 @@ import type {Money, Quantity} from '#/domain';
 import {groupBy, MONEY_TOLERANCE, roundQty} from '#/domain';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
-const LATEST = 3;
+/** Metres cut off a coil tell nothing of it, and are bought more often. */
+const LATEST = 12;
+const LATEST_PACKS = 3;
 
 /**
  * What a sack of it holds by the largest of its latest receipts: so many were printed, and more was counted for the
@@ -41,12 +43,13 @@ export function boughtPack(db: Database, materialId: string): Quantity | null {
     .innerJoin(purchases, eq(id, purchase_id))
     .where(and(isRead, inArray(created_at, latest)))
     .groupBy(id)
-    .orderBy(sql`${deleted_at} is not null`, desc(deleted_at))
+    .orderBy(sql`${deleted_at} is not null`, desc(deleted_at), desc(doc_date), desc(created_at))
     .all();
   const packs = [...groupBy(versions, version => version.created_at).values()].flatMap(same =>
     same.flatMap(packIn).slice(0, 1),
   );
-  return packs.sort((a, b) => b.qty - a.qty)[0]?.pack ?? null;
+  const latestPacks = packs.slice(0, LATEST_PACKS);
+  return latestPacks.sort((a, b) => b.qty - a.qty)[0]?.pack ?? null;
 }
 
 interface Counted {

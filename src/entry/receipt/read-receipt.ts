@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {formatDate} from '#/domain';
+import {countsAs, formatDate} from '#/domain';
 import {openingPlace} from '#/entry/purchase/opening-place';
 import {cardsByPrint} from '#/ledger/buying/printed-names';
 import {liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
@@ -42,9 +42,10 @@ export function readReceipt(
       ...line,
       material_match: cardOf(line.name) ?? line.material_match,
     }));
-    const matched = new Set(items.map(line => line.material_match));
+    const isInPacks = ({id, unit}: ListedMaterial) =>
+      items.some(line => line.material_match === id && !countsAs(line.unit, unit));
     const materials = nameableMaterials(db).map(card =>
-      matched.has(card.id) ? {...card, pack: boughtPack(db, card.id)} : card,
+      isInPacks(card) ? {...card, pack: boughtPack(db, card.id)} : card,
     );
     const onCardsNow = (fields: ReceiptFields, before: readonly ListedMaterial[]) => ({
       ...fields,
