@@ -17,6 +17,7 @@ import {Agreement} from '#/sync/pass/rivals/agreement';
 import {dropBilledDrafts} from '#/sync/pass/rivals/billed-drafts';
 import {joinWishes} from '#/sync/pass/rivals/bought-wishes';
 import {keepOneOfTwo} from '#/sync/pass/rivals/deleted-twins';
+import {trashDeletedWork} from '#/sync/pass/rivals/deleted-work';
 import {
   deletedPlacesOf,
   hasUnsentRecords,
@@ -272,6 +273,7 @@ export class Intake {
       ifAllowed(tx, one => settlePlaces(one, id, this.deps));
     }
     for (const [entity, changed] of this.changed) keepOneOfTwo(tx, entity, changed, this.deps);
+    trashDeletedWork(tx, this.changed.get('outputs')!, this.deps);
     followPrices(tx, this.newPrices, this.deps);
     if (this.hasBills) dropBilledDrafts(tx, this.deps);
   }
