@@ -256,6 +256,27 @@ it.each<[string, {elsewhere?: number; qty?: number; doc_date?: string}, boolean]
   },
 );
 
+it.each<[string, {customers?: string[]; days?: string[]; isAlone?: boolean}, boolean]>([
+  ['of one customer', {}, true],
+  ['of one customer, by one device', {isAlone: true}, false],
+  ['of one customer, as often before', {days: ['2026-03-02', DAY]}, false],
+  ['of two customers', {customers: ['Марина', 'Ольга']}, false],
+])(
+  'names an advance that stands on two objects %s',
+  (_, {customers = ['Марина', 'Марина'], days = [DAY], isAlone = false}, isNamed) => {
+    const {db, deps, object, pay} = openPaid();
+    if (!isAlone) db.update(teamState).set({other_device: 1}).run();
+    const sites = customers.map(customer_name => object(undefined, {customer_name}));
+    const amount = 40_000_00;
+    const ids = days.flatMap(op_date => sites.map(object_id => pay({amount, object_id, op_date})));
+    pay({amount, object_id: sites[0], op_date: '2026-01-15'});
+    const named = {times: 2, amount, alsoOn: sites[0], target: {screen: 'payment', id: ids[1]}};
+    expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
+    acceptRepeated(db, {date: DAY, object_id: sites[0]!, amount}, deps);
+    expect(withoutAccepted(db, repeatedEntries(db))).toEqual([]);
+  },
+);
+
 it.each<[string, {by?: boolean; shop?: string | null; qty?: number; doc_date?: string}, boolean]>([
   ['by the other device', {}, true],
   ['by this device', {by: false}, false],

@@ -314,28 +314,43 @@ export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry
 /** One payment that first went to the wrong object, or that two devices have entered on different ones. */
 function paidOnTwoObjects(db: Database): RepeatedEntry[] {
   const {id, op_date, object_id, amount, note} = cashOps;
-  const op = sql`json_array(${id}, ${object_id}, ${note})`;
+  const op = sql`json_array(${id}, ${op_date}, ${object_id}, ${note}, ${objects.customer_name})`;
+  type Op = [
+    id: string,
+    date: string,
+    object: string,
+    note: string | null,
+    customer: string | null,
+  ];
   return db
-    .select({op_date, amount, ops: packed<[id: string, object: string, note: string | null]>(op)})
+    .select({amount, ops: packed<Op>(op)})
     .from(cashOps)
+    .innerJoin(objects, eq(objects.id, object_id))
     .where(and(isByHand, isCustomerPayment, isOwnObject(object_id)))
     .groupBy(amount)
-    .having(
-      sql`count(*) = 2 and min(${op_date}) = max(${op_date}) and min(${object_id}) <> max(${object_id})`,
-    )
+    .having(sql`min(${object_id}) <> max(${object_id})`)
     .all()
-    .flatMap(({ops, ...paid}) => {
+    .flatMap(({ops, amount}) => {
       const category = 'customer_payment' as const;
-      const both = ops.map(([id, object_id, note]) => ({...paid, category, id, object_id, note}));
-      const ahead = paidAhead(db, both);
-      if (!ahead) return [];
-      const {object_id: alsoOn} = both.find(one => one !== ahead)!;
+      const ofSum = ops.map(([id, op_date, object_id, note, customer]) => {
+        return {...{id, op_date, object_id, note, customer}, category, amount};
+      });
+      const ofDays = [...groupBy(ofSum, op => op.op_date).values()];
+      const [both, ...more] = ofDays.filter(ofDay => ofDay.length > 1);
+      const [one, other] = both ?? [];
+      if (!one || !other || both!.length > 2 || more.length > 0) return [];
+      if (one.object_id === other.object_id) return [];
+      // Two devices may have created the object, too, each by a name of its own.
+      const isOfOne = one.customer && one.customer === other.customer && hadOtherDevice(db);
+      const again = paidAhead(db, ofSum) ?? (isOfOne ? other : null);
+      if (!again) return [];
+      const {object_id: alsoOn} = again === one ? other : one;
       return {
-        ...{name: cashCategoryLabel(category), date: ahead.op_date, times: 2, alsoOn},
-        ...{object_id: ahead.object_id, amount: ahead.amount},
+        ...{name: cashCategoryLabel(category), date: again.op_date, times: 2, alsoOn},
+        ...{object_id: again.object_id, amount},
         also: `на объекте «${findRow(db, objects, alsoOn)!.name}»`,
-        target: {screen: 'payment', id: ahead.id},
-        records: both.map(({id}) => id),
+        target: {screen: 'payment', id: again.id},
+        records: [one.id, other.id],
       };
     });
 }
