@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {bookedBefore} from '#/ledger/buying/booked-before';
 import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
-import {boughtBesides} from '#/recognition/voice/bought-days';
+import {boughtApart, boughtBesides} from '#/recognition/voice/bought-days';
 import {sortTelling} from '#/recognition/voice/parts';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {openForm} from '#/widgets/forms/form-state';
@@ -74,19 +74,19 @@ test.each<[string, today: ReceiptItem[], total: number | null, purchases: string
 
 test('as much for another object, told in the same breath, is no repeat, but the very same words later are', () => {
   const {db, deps, object} = openBooks();
-  const result_json = JSON.stringify({...RECEIPT, items: [CANS]});
   const [flat, dacha] = [object(), object()];
+  const siphon = {sum: 300_00, items: [receiptItem({name: 'Сифон'})]};
   const found = [flat, dacha, dacha].map((object_id, at) => {
-    if (at === 2) deps.at('2026-03-10T19:00:00.000Z');
-    const context = {kind: 'voice_receipt', object_id, ctx: {}} as const;
-    const id = enqueueJob(db, {payload_uri: null, context}, deps);
-    takeJob(db, id, 0);
-    settleJob(db, id, {status: 'done', result_json});
-    const opened = openJobReceipt(getJob(db, id))!;
+    const created_at = at === 2 ? deps.now() : '2026-03-10T08:00:00.000Z';
+    // Each is opened once the one before it is booked.
+    deps.at(`2026-03-10T1${at}:00:00.000Z`);
+    const told = {...siphon, words: at === 0 ? 'сифон в квартиру' : 'сифон на дачу'};
+    const job = boughtApart(db, {created_at}, told, {object_id, date: '2026-03-10'}, deps);
+    const opened = openJobReceipt(job)!;
     const {fields} = openForm(readReceipt(db, opened), opened.day)!;
     const input = receiptInput({...fields, docDate: opened.day}, 'voice');
-    const before = bookedBefore(db, input, getJob(db, id));
-    postJobReceipt(db, id, input, deps);
+    const before = bookedBefore(db, input, job);
+    postJobReceipt(db, job.id, input, deps);
     return before;
   });
   expect(found).toEqual([null, null, expect.objectContaining({what: 'part'})]);

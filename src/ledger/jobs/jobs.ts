@@ -72,15 +72,16 @@ export function enqueueJob(
   return addRow(db, llmJobs, job, deps);
 }
 
-/** What was read with another recording. */
+/** What was read with another recording, and told at the same moment. */
 export function addReadJob(
   db: Database,
+  {created_at}: Pick<Job, 'created_at'>,
   context: JobContext,
   result: unknown,
   deps: ServiceDeps,
 ): Job {
   const read = {status: 'done', result_json: JSON.stringify(result)} as const;
-  const job = {kind: context.kind, context_json: JSON.stringify(context), ...read};
+  const job = {created_at, kind: context.kind, context_json: JSON.stringify(context), ...read};
   return getJob(db, addRow(db, llmJobs, job, deps))!;
 }
 

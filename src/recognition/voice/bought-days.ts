@@ -67,6 +67,7 @@ export function boughtBesides(db: Database, jobId: string): Job | undefined {
 /** What he bought on the way is checked and booked like any other purchase that was told. */
 export function boughtApart(
   db: Database,
+  dictation: Pick<Job, 'created_at'>,
   {words, sum = null, items = []}: ToldSum,
   {object_id, date}: {object_id: string | null; date: string},
   deps: ServiceDeps,
@@ -75,5 +76,5 @@ export function boughtApart(
   const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: []};
   const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
   const context = {kind: 'voice_receipt', object_id, ctx: {today: date}} as const;
-  return addReadJob(db, context, result, deps);
+  return addReadJob(db, dictation, context, result, deps);
 }

@@ -462,7 +462,13 @@ test('a purchase that was told beside the work is read once', () => {
   const bought = [{words: 'хомутов сто штук за триста', sum: 300_00, items}];
   const at = {day: DAY, objectId: object()};
   const told = () => toldMoney(db, answered({bought}), 'bought', at, {})[0]!;
-  const job = boughtApart(db, told(), {object_id: at.objectId, date: DAY}, deps);
+  const job = boughtApart(
+    db,
+    {created_at: deps.now()},
+    told(),
+    {object_id: at.objectId, date: DAY},
+    deps,
+  );
   expect(told().waiting).toEqual(job);
   expect(openJobReceipt(job)).toMatchObject({day: DAY, result: {total: 300_00, items}});
 });

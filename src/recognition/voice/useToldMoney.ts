@@ -136,7 +136,7 @@ export function useToldMoney(
       icon,
       onPress: () => {
         onGo(key);
-        router.push(confirmationOf(waiting ?? boughtApart(db, entry, place, seedDeps)));
+        router.push(confirmationOf(waiting ?? boughtApart(db, job, entry, place, seedDeps)));
       },
     };
     const isPayment = like?.category === 'customer_payment' && !corrects;
