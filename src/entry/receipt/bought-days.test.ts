@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {bookedBefore} from '#/ledger/buying/booked-before';
+import {addBuyItem} from '#/ledger/buying/buy-list';
 import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {boughtApart, boughtBesides} from '#/recognition/voice/bought-days';
 import {sortTelling} from '#/recognition/voice/parts';
@@ -81,7 +82,13 @@ test('as much for another object, told in the same breath, is no repeat, but the
     // Each is opened once the one before it is booked.
     deps.at(`2026-03-10T1${at}:00:00.000Z`);
     const told = {...siphon, words: at === 0 ? 'сифон в квартиру' : 'сифон на дачу'};
-    const job = boughtApart(db, {created_at}, told, {object_id, date: '2026-03-10'}, deps);
+    const job = boughtApart(
+      db,
+      {created_at, result_json: null},
+      told,
+      {object_id, date: '2026-03-10'},
+      deps,
+    );
     const opened = openJobReceipt(job)!;
     const {fields} = openForm(readReceipt(db, opened), opened.day)!;
     const input = receiptInput({...fields, docDate: opened.day}, 'voice');
@@ -135,4 +142,42 @@ test('what was bought for two objects in one breath is a purchase for each', () 
   expect(parts.map(({result}) => [result.items.length, result.total])).toEqual([[1, null], [1, null]]); // prettier-ignore
   const places = parts.map(part => openForm(readReceipt(db, part), part.day)!.fields.place);
   expect(places).toEqual([flat, dacha]);
+});
+
+const NOTHING = {transcript: '', items: [], buys: [], warnings: []};
+
+test.each<[string, wishes: [name: string, object: string | null][], place: string]>([
+  ['wanted for one object', [['Сифон', 'Дача']], 'Дача'],
+  ['wanted here, too', [['Сифон', 'Дача'], ['Сифон', 'Кафе']], 'Кафе'], // prettier-ignore
+  ['wanted for none', [['Сифон', null]], 'Кафе'],
+  ['not wanted', [['Труба', 'Дача']], 'Кафе'],
+  ['wanted for an object that is finished', [['Сифон', 'Гараж']], 'Кафе'],
+])('what was bought without a word of its place, and is %s', (_, wishes, place) => {
+  const {db, deps, object} = openBooks();
+  const ids = new Map(['Кафе', 'Дача'].map(name => [name, object(name)]));
+  ids.set('Гараж', object('Гараж', {status: 'done'}));
+  for (const [name, site] of wishes)
+    addBuyItem(db, {name, object_id: ids.get(site ?? ''), who: 'self'}, deps);
+  const siphon = receiptItem({name: 'Сифон'});
+  const placeOf = (id: string) => {
+    const opened = openJobReceipt(getJob(db, id))!;
+    return openForm(readReceipt(db, opened), opened.day)!.fields.place;
+  };
+  const beside = (words: string, used: object[] = []) => {
+    const result_json = JSON.stringify({...NOTHING, writeoffs: used});
+    const day = {object_id: ids.get('Кафе')!, date: '2026-03-10'};
+    const told = {words, items: [siphon]};
+    return placeOf(boughtApart(db, {created_at: deps.now(), result_json}, told, day, deps).id);
+  };
+  expect(beside('сифон взял')).toBe(ids.get(place));
+  expect(beside('сифон взял в кафе')).toBe(ids.get('Кафе'));
+  const used = {material_name: 'Сифон', material_match: null, qty: 1, unit: 'шт', reason: 'назван'};
+  expect(beside('сифон взял и поставил', [used])).toBe(ids.get('Кафе'));
+  // By itself it was told for the warehouse, which is chosen until he says otherwise.
+  const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+  const id = enqueueJob(db, {payload_uri: 'a.m4a', context}, deps);
+  takeJob(db, id, 0);
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, items: [siphon]})});
+  sortTelling(db, id, deps);
+  expect(placeOf(id)).toBe(place === 'Дача' ? ids.get(place) : null);
 });

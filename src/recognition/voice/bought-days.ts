@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {asSaid, dayInWords, groupBy, inLine, siteMeant, sitesLike} from '#/domain';
+import {asSaid, dayInWords, groupBy, inLine, inPassing, siteMeant, sitesLike} from '#/domain';
+import {isWished, listOpenBuy} from '#/ledger/buying/buy-list';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
   addReadJob,
@@ -12,18 +13,40 @@ import {
   toldTogether,
 } from '#/ledger/jobs/jobs';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
+import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
+
+type Lines = readonly Pick<ReceiptResult['items'][number], 'name' | 'material_match'>[];
+
+/** What is bought without a word of its place goes to the only object in work for which all of it is wanted. */
+function placeWanted(db: Database, lines: Lines, here: string | null) {
+  const open = listOpenBuy(db).filter(({who}) => who === 'self');
+  const wishes = lines.map(({material_match: id, name}) =>
+    open.filter(item => isWished(item, [{id, name}])),
+  );
+  const [place, ...others] = new Set(wishes.flat().map(({object_id}) => object_id));
+  const isSure = others.length === 0 && place !== here && wishes.every(({length}) => length > 0);
+  const site = isSure && listObjects(db).find(({id}) => id === place);
+  return site
+    ? {object_id: site.id, warnings: [`В списке «Купить» это для «${site.name}».`]}
+    : {object_id: here, warnings: []};
+}
 
 /**
  * What he bought goes to the object that he named. That of several days or objects is a purchase each: yesterday's may
  * be in the books.
  */
 export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
-  const {data: told} = ReceiptResultSchema.safeParse(jobResult(job));
-  if (!told) return;
-  const here = jobContext(job)!.object_id;
+  const {data: read} = ReceiptResultSchema.safeParse(jobResult(job));
+  if (!read) return;
+  const chosen = jobContext(job)!.object_id;
+  const isOpen =
+    !(chosen ?? read.site) &&
+    read.items.every(line => !line.site && !line.is_correction && !line.is_total);
+  const {object_id: here, warnings} = placeWanted(db, isOpen ? read.items : [], chosen);
+  const told = {...read, warnings: [...warnings, ...read.warnings]};
   const sites = listObjects(db);
   const placeOf = (site: string | null | undefined) => {
     const meant = siteMeant(site, {id: here ?? ''}, sites);
@@ -37,7 +60,7 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
       return {doc_date, items, ...placeOf(items[0].site ?? told.site)};
     });
   });
-  const isSorted = bought.every(({object_id, unknown}) => object_id === here && !unknown);
+  const isSorted = bought.every(({object_id, unknown}) => object_id === chosen && !unknown);
   if (isSorted && !told.items.some(({doc_date}) => doc_date)) return;
   const inWords = ({object_id, doc_date}: (typeof bought)[number]) =>
     inLine(
@@ -67,13 +90,19 @@ export function boughtBesides(db: Database, jobId: string): Job | undefined {
 /** What he bought on the way is checked and booked like any other purchase that was told. */
 export function boughtApart(
   db: Database,
-  dictation: Pick<Job, 'created_at'>,
-  {words, sum = null, items = []}: ToldSum,
-  {object_id, date}: {object_id: string | null; date: string},
+  dictation: Pick<Job, 'created_at' | 'result_json'>,
+  {words, sum = null, items = [], site}: ToldSum,
+  {object_id: here, date}: {object_id: string | null; date: string},
   deps: ServiceDeps,
 ): Job {
+  const used = toldWorks({llm_raw: dictation.result_json}).writeoffs.map(one => one.material_match);
+  const isOpen =
+    here !== null &&
+    sitesLike(site ?? inPassing(words), listObjects(db)).length === 0 &&
+    !items.some(line => used.includes(line.material_match));
+  const {object_id, warnings} = placeWanted(db, isOpen ? items : [], here);
   const lines = items.map(line => ({...line, price: null, confidence: 1}));
-  const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: []};
+  const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings};
   const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
   const context = {kind: 'voice_receipt', object_id, ctx: {today: date}} as const;
   return addReadJob(db, dictation, context, result, deps);

@@ -464,7 +464,7 @@ test('a purchase that was told beside the work is read once', () => {
   const told = () => toldMoney(db, answered({bought}), 'bought', at, {})[0]!;
   const job = boughtApart(
     db,
-    {created_at: deps.now()},
+    {created_at: deps.now(), result_json: null},
     told(),
     {object_id: at.objectId, date: DAY},
     deps,
