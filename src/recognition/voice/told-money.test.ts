@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {teamPayouts} from '#/db/schema/team';
 import {openJobReceipt} from '#/entry/receipt/open-receipt';
-import {updatePurchase} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
@@ -440,8 +440,9 @@ test.each<[string, string, number, boolean]>([
 
 test.each<[string, ToldSum]>([
   ['a return', {words: 'вернул два мешка', is_return: true}],
+  ['a return of all', {words: 'вернул все мешки', is_return: true}],
   ['another sum', {words: 'не 500, а 300', sum: 300_00, was_sum: 500_00}],
-])('%s that was told of a purchase is done once that is corrected', (_, line) => {
+])('%s that was told of a purchase is done once that is corrected', (what, line) => {
   const {db, deps, material, buy} = openBooks();
   const [glue, wentToEnter] = [material(), {'bought 0': '2026-03-10T09:00:00.000Z'}];
   const told = answered({bought: [line]});
@@ -452,7 +453,8 @@ test.each<[string, ToldSum]>([
   buy(material(), 1, 700_00);
   expect(left()).toBe(1);
   const items = [{material_id: glue, qty: 3, price: 100_00}];
-  updatePurchase(db, id, {doc_date: DAY, items}, deps);
+  if (what === 'a return of all') deletePurchase(db, id, deps);
+  else updatePurchase(db, id, {doc_date: DAY, items}, deps);
   expect(left()).toBe(0);
 });
 

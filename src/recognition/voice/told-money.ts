@@ -110,9 +110,9 @@ function leftOfShared(
   return parts.length > 0 && entered < aboutSum(sum)[0] ? kopecks(sum - entered) : 0;
 }
 
-/** What went back to the shop makes an old purchase smaller. */
+/** What went back to the shop makes an old purchase smaller; where all of it did, that is deleted. */
 const isPurchaseCorrected = (db: Database, since: string) =>
-  hasLive(db, purchases, and(gt(purchases.updated_at, since), lte(purchases.created_at, since)));
+  hasAny(db, purchases, and(gt(purchases.updated_at, since), lte(purchases.created_at, since)));
 
 /** What is looked for in the books. */
 interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {

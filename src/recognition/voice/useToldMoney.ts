@@ -45,7 +45,8 @@ const FORMS: Record<ToldMoney | 'payout' | 'returned' | 'corrected', Form> = {
     pathname: '/purchase/new',
   },
   returned: {
-    advice: 'Возврат уменьшает закупку: откройте её и уменьшите количество на то, что вернули.',
+    advice:
+      'Возврат уменьшает закупку: откройте её и уменьшите количество на то, что вернули. Если вернули всё, удалите её.',
     title: 'Найти закупку',
     correction: 'Исправить закупку',
     icon: 'boxes',
