@@ -14,6 +14,7 @@ import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import {addKnownWorkToObject, missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {typedWork} from '#/ledger/prices/typed-work';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
+import {cardMeant} from '#/recognition/matching';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -85,6 +86,7 @@ export const WorkCard = memo(function WorkCard({
     if (other) onWorkAdded();
     change(chosenWork(line, {id: lineId, price}));
   };
+  const same = cardMeant(null, line.said, listed);
   const doubt = doubtAbout(line, work);
   const unit = work && unitDoubt(line.unit, work.unit, 'вы сказали', 'в прайсе');
   const change: LineProps['change'] = changed => onChange(line.key, changed);
@@ -112,6 +114,7 @@ export const WorkCard = memo(function WorkCard({
               line={work ? {...line, price: ''} : line}
               change={change}
               objectId={object.id}
+              onOpen={() => (same ? attempt(() => choose(same.id)) : change({adding: true}))}
               onAdded={onWorkAdded}
               propose={isCrewObject ? proposeWork : null}
               askAfter={askAfter}
@@ -167,13 +170,15 @@ function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
 
 type AddWorkProps = LineProps & {
   objectId: string;
+  /** Opens the form, or adds at once what the default price list has by that name. */
+  onOpen: () => void;
   onAdded: () => void;
   /** On an owner's object a crew member can only propose a work. */
   propose: AddWorkGuarded | null;
   askAfter: ReturnType<typeof useOldPriceQuestion>['askAfter'];
 };
 
-function AddWork({line, change, objectId, onAdded, propose, askAfter}: AddWorkProps) {
+function AddWork({line, change, objectId, onOpen, onAdded, propose, askAfter}: AddWorkProps) {
   const db = useWorkspaceDb();
   const {said, spoken} = line;
   const unit = unitToAdd(line);
@@ -199,7 +204,7 @@ function AddWork({line, change, objectId, onAdded, propose, askAfter}: AddWorkPr
       <Button
         title={propose ? `Предложить «${said}» заказчику` : `Добавить «${said}» в прайс объекта`}
         kind="secondary"
-        onPress={() => change({adding: true})}
+        onPress={onOpen}
       />
     );
   }

@@ -32,6 +32,7 @@ import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {
   changedLine,
+  changedWork,
   chosenWork,
   mainButton,
   recognisedDraft,
@@ -209,6 +210,16 @@ describe('opening', () => {
     const [line] = open().start.items;
     const added = {...line!, include: true, ...chosenWork(line!, {id: 'new', price: 500_00})};
     expect(unheededPrices({items: [added]})).toHaveLength(1);
+  });
+
+  it('takes a new work that was told for two rooms for both, once it is added', () => {
+    const {open} = dictated();
+    const [line] = open().start.items;
+    const told = (key: number, said: string) => ({...line!, key, said, work_match: null});
+    const lines = [told(0, 'Плинтус'), told(1, 'плинтус'), told(2, 'Карниз')];
+    const added = changedWork(lines, 0, chosenWork(lines[0]!, {id: 'new', price: 150_00}));
+    const taken = {work_match: 'new', price: '150', adding: false};
+    expect(added).toMatchObject([taken, taken, {work_match: null}]);
   });
 
   it('goes on with a draft, and makes up for what an older one lacks', () => {

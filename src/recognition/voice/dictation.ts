@@ -96,10 +96,10 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const missing = isCrewObject ? [] : missingObjectWorks(db, object.id);
   const unlisted = missing.map(work => ({...work, id: ''}));
   const items = answer.items.map(item => {
-    const isListed = works.some(({id}) => id === item.work_match);
-    if (!isListed) return item.is_correction ? {...item, work_match: workAnywhere(db, item)} : item;
     const named = cardMeant(null, item.work_name, [...works, ...unlisted]);
-    return named ? {...item, work_match: named.id || null} : item;
+    const work_match = named ? named.id || null : item.work_match;
+    const isElsewhere = item.is_correction && !works.some(({id}) => id === work_match);
+    return {...item, work_match: isElsewhere ? workAnywhere(db, item) : work_match};
   });
   const result = {...answer, items};
   const lists = {
@@ -110,13 +110,18 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     objectId: object.id,
     packOf: (id: string) => boughtPack(db, id),
   };
+  // A work that only its name tells had no norm in the answer.
+  const isHeard = (at: number) => Boolean(answer.items[at]?.work_match);
   // By the lines of the object it was recorded on, which a day that was moved has left.
-  const heard = result.items.flatMap(({work_match, qty}) =>
-    work_match ? {object_work_id: work_match, qty} : [],
+  const heard = result.items.flatMap(({work_match, qty}, at) =>
+    work_match && isHeard(at) ? {object_work_id: work_match, qty} : [],
   );
   const recognised = recognisedDraft(result, lists, capturedOn(job));
   // The material of corrected work stands with it.
-  const asHeard = {...recognised, items: recognised.items.map(line => ({...line, include: true}))};
+  const heardLines = recognised.items.map(line => {
+    return {...line, include: true, work_match: isHeard(line.key) ? line.work_match : null};
+  });
+  const asHeard = {...recognised, items: heardLines};
   const asTold = withWorks(db, withoutReplaced(db, asHeard), recognised.items, heard);
   const writeoffs = withUsual(db, object.id, asTold);
   // No volume has changed since it was told.
@@ -268,6 +273,7 @@ function everywhere(db: Database, card: string): string[] {
 function recorded(
   db: Database,
   {job, result}: Dictation,
+  {corrects}: ToldLine,
   cards: readonly string[] | null,
   days: number,
 ): ToldSoFar[] {
@@ -292,7 +298,7 @@ function recorded(
       FROM writeoffs w LEFT JOIN outputs o ON o.id = output_id WHERE w.deleted_at IS NULL
     ) told JOIN objects ON objects.id = object_id AND deleted_at IS NULL
     WHERE ${cards ? isOneOf(sql`card`, cards) : sql`true`} AND day BETWEEN ${since} AND ${said}
-      AND ifnull(llm_raw, '') NOT IN ${ofSameBreath}`);
+      AND (${!corrects} OR ifnull(llm_raw, '') NOT IN ${ofSameBreath})`);
 }
 
 /** Earlier days that nobody has confirmed yet, the first of them first. */
@@ -326,9 +332,9 @@ export function toldSoFar(
   line: ToldLine,
   days = LAST_DAYS,
 ): ToldSoFar[] {
-  if (isWholeRecord(line)) return recorded(db, dictation, null, days);
+  if (isWholeRecord(line)) return recorded(db, dictation, line, null, days);
   const cards = everywhere(db, cardOf(line));
-  return [...recorded(db, dictation, cards, days), ...unbooked(db, dictation, cards)];
+  return [...recorded(db, dictation, line, cards, days), ...unbooked(db, dictation, cards)];
 }
 
 /** False, and nothing stored, once the job is booked or discarded. */

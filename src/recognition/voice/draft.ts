@@ -5,6 +5,7 @@ import {
   formatRub,
   kopecksToInput,
   nearestKopeck,
+  normalizeName,
   normalizeUnit,
   qtyWithUnit,
   roundQty,
@@ -283,6 +284,20 @@ export function changedLine<Line extends {key: number}>(
   changed: Partial<Line>,
 ): Line[] {
   return lines.map(line => (line.key === key ? {...line, ...changed} : line));
+}
+
+/** A work that is chosen or added is that of all lines that were told by the same name and have none yet. */
+export function changedWork(
+  lines: readonly VoiceWorkLine[],
+  key: number,
+  changed: Partial<VoiceWorkLine>,
+): VoiceWorkLine[] {
+  const said = normalizeName(lines.find(line => line.key === key)?.said ?? '');
+  return changedLine(lines, key, changed).map(line => {
+    const isSame = line.work_match === null && normalizeName(line.said) === said;
+    if (!changed.work_match || !isSame) return line;
+    return {...line, ...changed, include: line.include && !line.corrects};
+  });
 }
 
 /** Lines that would go by the price list, though another price was said. */

@@ -1,18 +1,20 @@
 import {expect, test} from 'vitest';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
+import {listJobs} from '#/ledger/jobs/jobs';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
 import {spentByHand} from '#/ledger/output/spent-without-work';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {isToldAgain, postDictation, previewWriteoffs} from './booking';
 import {toldBefore} from './corrections';
 import {openDictation, storeDraft} from './dictation';
-import {changedLine, hasUnbooked, included} from './draft';
+import {changedLine, changedWork, chosenWork, hasUnbooked, included} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
 import {toldBesides} from './parts';
 
@@ -334,6 +336,30 @@ test('as much again is as much as the last time in that room', () => {
   const told: Told = [[socket, 0, {is_further: true}]];
   const {start} = dictate('2026-03-10T15:00:00.000Z', told, [], {room: 'кухня'})();
   expect([...start.items, ...start.writeoffs].map(({qty}) => qty)).toEqual(['6', '12']);
+});
+
+test('a work that was new on the first day is known on the next, told in the same breath', () => {
+  const {db, deps, house, cable, dictate, book} = openToldDays();
+  const work = {work_name: 'Молдинги', unit: 'м'};
+  const told: Told = [
+    ['', 10, {...work, work_match: null, work_date: '2026-03-09'}],
+    ['', 0, {...work, work_match: null, work_date: '2026-03-10', is_further: true}],
+  ];
+  const first = dictate('2026-03-10T17:00:00.000Z', told, [])();
+  const price = {name: 'Молдинги', unit: 'м', price: 300_00} as const;
+  const id = addObjectWork(db, house, price, deps);
+  const norm = {work_type_id: workTypes(db, [{object_work_id: id, qty: 1}]).get(id)!};
+  upsertNorm(db, {...norm, material_id: cable, qty_per_unit: 2}, deps);
+  const items = changedWork(
+    first.start.items,
+    0,
+    chosenWork(first.start.items[0]!, {id, ...price}),
+  );
+  book(first, {...first.start, items});
+  const [next] = listJobs(db, ['done']);
+  const {start} = openDictation(db, next!.id)!;
+  expect(start.items).toMatchObject([{work_match: id, qty: '10', price: '300'}]);
+  expect(start.writeoffs).toMatchObject([{material_id: cable, qty: '20'}]);
 });
 
 test('the room that was told stays with the work, and more of it in another one is no repeat', () => {

@@ -16,7 +16,7 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, included, pricedAs, unheededPrices} from './draft';
+import {changedLine, changedWork, included, pricedAs, unheededPrices} from './draft';
 import {withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 
 /** The state of the form, stored in the job with every change so that leaving loses nothing. */
@@ -40,7 +40,7 @@ export function useVoiceDraft({job, object, start, heard, hasDraft}: Dictation) 
     return {
       change,
       changeWork: (key: number, changed: Partial<VoiceWorkLine>) => {
-        const items = changedLine(latest.current.items, key, changed);
+        const items = changedWork(latest.current.items, key, changed);
         change(withWorks(db, latest.current, items, heard, object.id));
       },
       changeWriteoff: (key: number, changed: Partial<VoiceWriteoffLine>) =>
