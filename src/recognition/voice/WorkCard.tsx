@@ -12,7 +12,6 @@ import {
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import {addKnownWorkToObject, missingObjectWorks} from '#/ledger/prices/object-price-list';
-import {typedWork} from '#/ledger/prices/typed-work';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {cardMeant} from '#/recognition/matching';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -31,7 +30,7 @@ import {OfferedPrice} from '#/widgets/prices/OfferedPrice';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
-import {chosenWork, pricedAs, spokenText, unitToAdd} from './draft';
+import {chosenWork, pricedAs, spokenText, unitToAdd, workToAdd} from './draft';
 import {VoiceWorkPicker} from './VoiceWorkPicker';
 
 /** How a work gets into an object's price list, after any questions to the user. */
@@ -50,8 +49,15 @@ type WorkCardProps = {
 
 type LineProps = {line: VoiceWorkLine; change: (changed: Partial<VoiceWorkLine>) => void};
 
-function doubtAbout(line: VoiceWorkLine, work: PricedWork | undefined): string | undefined {
+function doubtAbout(
+  line: VoiceWorkLine,
+  work: PricedWork | undefined,
+  isCrewObject: boolean,
+): string | undefined {
   if (!work) return 'нет в прайсе - выберите работу';
+  // It may have been done for nothing once.
+  const isUnpriced = work.price === 0 && parseRubles(line.price) === 0 && line.spoken !== 0;
+  if (isUnpriced && !isCrewObject) return 'в прайсе 0 ₽ - впишите цену';
   return line.confidence < LOW_CONFIDENCE ? 'не уверен - проверьте' : undefined;
 }
 
@@ -87,7 +93,7 @@ export const WorkCard = memo(function WorkCard({
     change(chosenWork(line, {id: lineId, price}));
   };
   const same = cardMeant(null, line.said, listed);
-  const doubt = doubtAbout(line, work);
+  const doubt = doubtAbout(line, work, isCrewObject);
   const unit = work && unitDoubt(line.unit, work.unit, 'вы сказали', 'в прайсе');
   const change: LineProps['change'] = changed => onChange(line.key, changed);
   return (
@@ -111,7 +117,7 @@ export const WorkCard = memo(function WorkCard({
           {(!work || unit) && (
             <AddWork
               // The price is that of the other work.
-              line={work ? {...line, price: ''} : line}
+              line={{...line, ...(work && {price: ''}), adding: line.adding && !same}}
               change={change}
               objectId={object.id}
               onOpen={() => (same ? attempt(() => choose(same.id)) : change({adding: true}))}
@@ -182,13 +188,7 @@ function AddWork({line, change, objectId, onOpen, onAdded, propose, askAfter}: A
   const db = useWorkspaceDb();
   const {said, spoken} = line;
   const unit = unitToAdd(line);
-  const typed =
-    line.newWork ??
-    typedWork({
-      name: said,
-      unit,
-      price: spoken ?? (propose ? null : parseRubles(line.price)) ?? undefined,
-    });
+  const typed = line.newWork ?? workToAdd(line, propose !== null);
   const add = async (work: NewWork) => {
     const guarded = propose ?? addObjectWorkGuarded;
     const id = await askAfter(objectId, () =>
@@ -209,9 +209,10 @@ function AddWork({line, change, objectId, onOpen, onAdded, propose, askAfter}: A
     );
   }
   const ownWork = {
-    title: spoken
-      ? `Новая работа · ${formatRub(spoken)}${unit && `/${unit}`} - добавить в прайс объекта?`
-      : 'Новая работа в прайс объекта',
+    title:
+      spoken !== null
+        ? `Новая работа · ${formatRub(spoken)}${unit && `/${unit}`} - добавить в прайс объекта?`
+        : 'Новая работа в прайс объекта',
     hint: 'Без этого позицию не провести: в выработку идут только работы из прайса. Цену можно поправить.',
     offerDefault: true,
   };

@@ -38,6 +38,7 @@ import {
   recognisedDraft,
   unheededPrices,
   unitToAdd,
+  workToAdd,
 } from './draft';
 import {withWriteoff} from './followed-writeoffs';
 
@@ -199,7 +200,7 @@ describe('opening', () => {
     expect(open().start.items[0]).toMatchObject({spoken: 12_000_00});
   });
 
-  it('asks which price holds for free work that had to be added to the price list first', () => {
+  it('keeps free work that is new to the object, and asks which price holds if another was typed', () => {
     const {db, id, result, open} = dictated();
     const items = result.items.map(item => ({...item, work_match: null, spoken_price: 0}));
     const transcript = 'звонок починил бесплатно';
@@ -208,6 +209,7 @@ describe('opening', () => {
       .where(eq(llmJobs.id, id))
       .run();
     const [line] = open().start.items;
+    expect(workToAdd(line!, false)).toMatchObject({price: '0', alsoDefault: false});
     const added = {...line!, include: true, ...chosenWork(line!, {id: 'new', price: 500_00})};
     expect(unheededPrices({items: [added]})).toHaveLength(1);
   });

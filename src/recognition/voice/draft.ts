@@ -7,6 +7,7 @@ import {
   nearestKopeck,
   normalizeName,
   normalizeUnit,
+  parseRubles,
   qtyWithUnit,
   roundQty,
 } from '#/domain';
@@ -16,6 +17,7 @@ import {isNamed} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
+import {typedWork} from '#/ledger/prices/typed-work';
 import type {Material} from '#/ledger/stock/materials';
 import {cardMeant, matchMaterial} from '#/recognition/matching';
 import type {BuyRow} from '#/ledger/buying/buy-list';
@@ -328,6 +330,14 @@ export function pricedAs(
 export function unitToAdd({unit, qty}: Pick<VoiceWorkLine, 'unit' | 'qty'>): string {
   const isLumpSum = unit.trim() === '' && readQty(qty).value === 1;
   return isLumpSum ? 'шт' : (normalizeUnit(unit) ?? unit);
+}
+
+/** The form that adds a work. What is done for nothing once costs something the next time, and elsewhere. */
+export function workToAdd(line: VoiceWorkLine, isProposal: boolean): TypedWork {
+  const {said: name, spoken} = line;
+  const price = spoken ?? (isProposal ? null : parseRubles(line.price)) ?? undefined;
+  const typed = typedWork({name, unit: unitToAdd(line), price});
+  return spoken === 0 ? {...typed, price: '0', alsoDefault: false} : typed;
 }
 
 /** A correction of that work is booked where the first figure stands. */
