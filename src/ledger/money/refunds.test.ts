@@ -40,6 +40,7 @@ test.each<[string, Partial<CashInput>, boolean]>([
   ['of no object', {object_id: null}, false],
   ['his change', {amount: 800_00, note: 'Сдачу восемьсот ей отдала'}, true],
   ['a part, by its note', {amount: 5_000_00, note: 'вернула заказчику часть задатка'}, true],
+  ['a whole payment, by its note', {amount: 20_900_00, note: 'вернул из аванса'}, true],
   ['an advance that a shop gave back', {amount: 800_00, note: 'Вернули аванс за плитку'}, false],
   ['change before he had paid', {op_date: '2026-03-09', note: 'отдал сдачу'}, false],
   ['change of more than he had paid', {amount: 21_000_00, note: 'отдал сдачу'}, false],

@@ -26,7 +26,7 @@ import {createCashOp, deleteCashOp, getCashOp, isCustomerPayment, updateCashOp} 
 
 type Expense = Pick<CashInput, 'kind' | 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
 
-/** The customers' largest payment by the end of a day, and what they owed then: less than nothing for an advance. */
+/** What the customers had paid by the end of a day, and what they owed then: less than nothing for an advance. */
 export function readPaid(db: Database, objectIds: readonly string[]) {
   const isThere = isOneOf(outputs.object_id, objectIds);
   const work = groupBy(
@@ -46,7 +46,7 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
     payment => payment.object_id!,
   );
   const reports = billedReportsByObject(db, objectIds);
-  return (objectId: string, day: string): {largest: Money; owed: Money} => {
+  return (objectId: string, day: string): {received: Money; owed: Money} => {
     const paid = (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day);
     const {billedParts, received} = objectFinanceBilled(
       (work.get(objectId) ?? []).filter(({date}) => date <= day),
@@ -54,8 +54,7 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
       [],
       paid,
     );
-    const owed = kopecks(dueTotal(billedParts) - received);
-    return {largest: Math.max(0, ...paid.map(({amount}) => amount)), owed};
+    return {received, owed: kopecks(dueTotal(billedParts) - received)};
   };
 }
 
@@ -78,12 +77,13 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
   if (expenses.length === 0) return [];
   const paidBy = readPaid(db, [...new Set(expenses.map(({objectId}) => objectId))]);
   return expenses.flatMap(({op, objectId}) => {
-    const {largest, owed} = paidBy(objectId, op.op_date);
+    const {received, owed} = paidBy(objectId, op.op_date);
     const advance = Math.max(0, -owed);
     // A new expense stands as fuel until he chooses: then only the very sum tells.
     if (op.category === 'fuel')
       return isWorthReminding(advance) && op.amount === advance ? [op] : [];
-    const isGivenBack = GIVEN_BACK.some(words => words.test(op.note ?? '')) && op.amount < largest;
+    const isGivenBack =
+      GIVEN_BACK.some(words => words.test(op.note ?? '')) && op.amount <= received;
     const rest = Math.abs(advance - op.amount);
     return isGivenBack || (isWorthReminding(advance) && isSmallRest(rest, advance)) ? [op] : [];
   });
