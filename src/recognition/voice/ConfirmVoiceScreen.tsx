@@ -109,8 +109,8 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     [db, object.id, materials, draft.items, draft.writeoffs, date.iso, stock],
   );
   const doubts = useMemo(
-    () => [...staleWriteoffs(db, materials, draft), ...toldInPacks(db, draft)],
-    [db, materials, draft],
+    () => [...staleWriteoffs(db, materials, draft), ...toldInPacks(db, draft, result.transcript)],
+    [db, materials, draft, result],
   );
   const isAgain = useMemo(
     () => issues.length > 0 && isToldAgain(db, dictation, draft, date.iso),

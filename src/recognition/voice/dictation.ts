@@ -31,7 +31,7 @@ import {
   saveJobDraft,
 } from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {isNamed, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
@@ -101,7 +101,15 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     const isElsewhere = item.is_correction && !works.some(({id}) => id === work_match);
     return {...item, work_match: isElsewhere ? workAnywhere(db, item) : work_match};
   });
-  const result = {...answer, items};
+  // What he has used of a material is all of it, whatever the norm asks for beside.
+  const isCounted = ({reason, material_match, room}: (typeof answer.writeoffs)[number]) =>
+    !isNamed({reason}) &&
+    answer.writeoffs.some(
+      one =>
+        isNamed(one) && one.material_match === material_match && (!one.room || one.room === room),
+    );
+  const writtenOff = answer.writeoffs.filter(line => !line.material_match || !isCounted(line));
+  const result = {...answer, items, writeoffs: writtenOff};
   const lists = {
     works,
     materials: nameableMaterials(db, object.id),

@@ -237,8 +237,13 @@ export function toldMaterial(db: Database, draft: VoiceConfirmDraft): VoiceWrite
   return writtenOff(draft).filter(line => !normBehind(line, draft.writeoffs, norms));
 }
 
-/** Names what may count sacks. */
-export function toldInPacks(db: Database, draft: VoiceConfirmDraft): WriteoffIssue[] {
+/** Names what may count sacks, unless he speaks of kilos or litres. */
+export function toldInPacks(
+  db: Database,
+  draft: VoiceConfirmDraft,
+  transcript: string,
+): WriteoffIssue[] {
+  if (/килограмм|литр|\d\s?(?:кг|л)(?![а-я])/i.test(transcript)) return [];
   const told = toldMaterial(db, draft).flatMap(({material_id, ...line}) =>
     material_id ? {material_id, qty: qtyOf(line)} : [],
   );

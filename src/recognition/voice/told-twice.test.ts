@@ -327,6 +327,16 @@ test('a portion that was told as more of it holds no earlier one, and stands in 
   expect(last.start.items).toMatchObject([{price: '400', listed: '300'}]);
 });
 
+test('material of which he has named the use is not written off by the norm, too', () => {
+  const {socket, cable, dictate} = openToldDays();
+  const used = (...reasons: string[]) =>
+    reasons.map((reason, index): Told[0] => [cable, 3 + index, {reason}]);
+  const left = (used: Told) =>
+    dictate('2026-03-10T15:00:00.000Z', [[socket, 16]], used)().start.writeoffs.map(({qty}) => qty);
+  expect(left(used('назвал сам', 'по норме'))).toEqual(['3']);
+  expect(left(used('по норме', 'по норме'))).toEqual(['3', '4']);
+});
+
 test('as much again is as much as the last time in that room', () => {
   const {db, deps, socket, cable, dictate, book} = openToldDays();
   const norm = {work_type_id: workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!};
