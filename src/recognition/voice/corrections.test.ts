@@ -621,6 +621,28 @@ test.each([13, null])(
   },
 );
 
+test.each([
+  ['its day', 20, {work_date: '2026-03-09'}],
+  ['its figure alone', 20, {}],
+  ['its room, too', 20, {room: 'Туалет'}],
+  ['its room alone', null, {room: 'Туалет'}],
+])(
+  'a total that is corrected changes the last of its days by the difference: told with %s',
+  (_, was_qty, told) => {
+    const {db, socket, dictate, book} = openToldDays();
+    const tell = (day: number, qty: number, room: string) =>
+      book(dictate(`2026-03-0${day}T10:00:00.000Z`, [[socket, qty]], [], {room})());
+    tell(6, 3, 'Кухня');
+    tell(7, 8, 'Туалет');
+    tell(8, 8, 'Туалет');
+    tell(9, 4, 'Туалет');
+    const total: Told = [[socket, 21, {is_correction: true, is_total: true, was_qty}]];
+    const day = dictate('2026-03-10T10:00:00.000Z', total, [], told)();
+    const {clear} = toldBefore(db, day, day.start.items[0]!);
+    expect(clear).toMatchObject({day: '2026-03-09', qty: 4, is: {qty: 5}});
+  },
+);
+
 test('material that was told in portions leads to each of them, which opens with the new figure', () => {
   const {db, deps, socket, cable, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [[cable, 2]])());

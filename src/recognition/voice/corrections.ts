@@ -66,6 +66,7 @@ function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: T
   const site = others.length === 0 ? called : undefined;
   return {
     was,
+    isTotal: line.isTotal === true,
     qty: isWhole ? 0 : correctedQty(line),
     spoken,
     inBooks: {
@@ -96,23 +97,31 @@ function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: T
 
 type Said = ReturnType<typeof saidIn>;
 
+const latest = ({day, told_at}: ToldSoFar) => day + told_at;
+
 /** «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more. */
 function rightQty(
   one: ToldSoFar,
   told: readonly ToldSoFar[],
-  {was, qty, spoken, inBooks: {room, day}}: Said,
+  {was, qty, spoken, isTotal, inBooks: {room, day}}: Said,
 ) {
   const there = told.filter(other => other.object_id === one.object_id);
   const ofDay = there.filter(other => other.day === one.day);
   const isOfRoom = (other: ToldSoFar) => isSameRoom(other.room, one.room);
-  const ofDays = room && one.room && !day ? there : ofDay;
-  const sums = [[one], ofDay.filter(isOfRoom), ofDays.filter(isOfRoom), ofDay].map(totalQty);
+  const ofDays = (isTotal || (room && one.room && !day) ? there : ofDay).filter(isOfRoom);
+  const sums = [[one], ofDay.filter(isOfRoom), ofDays, ofDay].map(totalQty);
   // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
   const stood = was ?? (spoken === null ? null : qty);
   const hasFigure = stood !== null && sums.includes(stood);
   // Who doesn't name the old figure is rarely far from it.
-  const old = was ?? nearest(qty, room ? sums.slice(0, -1) : sums);
-  return {hasFigure, right: hasFigure || was === null ? roundQty(one.qty + qty - old) : qty};
+  const old = hasFigure && was ? was : nearest(was ?? qty, room ? sums.slice(0, -1) : sums);
+  const isSum = hasFigure || was === null || isTotal;
+  return {
+    hasFigure,
+    right: isSum ? roundQty(one.qty + qty - old) : qty,
+    // What the total has more belongs to the last day.
+    isLast: isTotal && ofDays.every(other => latest(other) <= latest(one)),
+  };
 }
 
 /** What is to be there if he means this one, and how much speaks for that. */
@@ -131,6 +140,7 @@ function asSaid(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
     !isElsewhere && !said.isOnlySite,
     Boolean(inBooks.room) && isSameRoom(one.room, inBooks.room),
     one.day === inBooks.day,
+    figure.isLast,
     spoken !== null && one.price !== spoken,
   ].filter(Boolean).length;
   return {
@@ -173,7 +183,6 @@ function toldWithin(
     ({object_id}) => !inBooks.isOnlyThere || object_id === inBooks.site.id,
   );
   const all = isWholeRecord(line) ? recordsIn(line.corrects?.room, told) : told;
-  const latest = ({day, told_at}: ToldSoFar) => day + told_at;
   const known = all
     .map(one => ({...one, ...asSaid(one, all, said)}))
     .sort((a, b) => b.likelihood - a.likelihood || (latest(a) < latest(b) ? 1 : -1));
