@@ -77,6 +77,7 @@ it.each<[string, number, number, number, boolean]>([
   ['Предоплата', 2, -10_000_00, 20_000_00, true],
   ['Возврат за брак', 1, -5_000_00, 4_999_00, false],
   ['Скидка постоянному заказчику', 1, -500_00, 21_850_00, false],
+  ['Туалет · Скидка до договорной цены', 1, -500_00, 21_850_00, false],
   ['Доставка', 1, 500_00, 21_850_00, false],
 ])('%s: %i × %i may be of the %i that are counted already: %s', (name, qty, price, amount, may) => {
   const {db, deps, site: object_id} = openReportBooks();

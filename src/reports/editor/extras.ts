@@ -137,7 +137,7 @@ export function countedAlready(
 ): string[] {
   const taken = kopecks(-lineAmount(qty_billed, price_billed));
   const received = receivedByObject(db, [objectId]).get(objectId) ?? 0;
-  if (taken <= 0 || taken > received || /^скидка/i.test(name)) return [];
+  if (taken <= 0 || taken > received || /скидк/i.test(name)) return [];
   return [
     `Заказчик заплатил ${formatRub(received)}, и в его долге это учтено. Если «${name}» - из этих денег, строка вычтет ${formatRub(taken)} второй раз. Сколько осталось, напишите в карточке «Текст для заказчика».`,
   ];
