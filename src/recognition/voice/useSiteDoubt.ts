@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {asSaid, siteMeant, siteOf, sitesCalled, sitesLike, tellApart} from '#/domain';
+import {asSaid, siteOf, sitesLike, tellApart} from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {closedPricesNote} from '#/ledger/prices/object-price-list';
@@ -11,6 +11,7 @@ import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {allSites} from './other-object';
+import {sitesLeft} from './told-beside';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -22,17 +23,21 @@ const MOST_OFFERED = 3;
 
 /** Where he named another object than the chosen one, or several. */
 export function useSiteDoubt(
-  {object, unknownSite, result: {site, items}}: Dictation,
+  dictation: Dictation,
   draft: VoiceConfirmDraft,
   move: (objectId: string) => void,
 ): SiteDoubt | null {
+  const {object, unknownSite, result} = dictation;
+  const {site} = result;
   const db = useWorkspaceDb();
   const makeObject = useNewObject(move);
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
   // Where corrected work belongs, its card says.
   const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);
   const named = draft.keepsRest || isCorrection ? null : site;
-  const meant = siteMeant(named, object, sites);
+  const [left] = useDbQuery(() => sitesLeft(db, dictation), [db, dictation], {still: true});
+  const [first, ...others] = named ? left : [];
+  const meant = first && others.length === 0 && first.id !== object.id ? first : null;
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(() => finished && closedPricesNote(db, finished), [db, finished]);
   const called = `Вы сказали «${asSaid(site ?? '')}»`;
@@ -58,8 +63,7 @@ export function useSiteDoubt(
     const newObject = {title: 'Новый объект', icon: 'plus', onPress: makeObject} as const;
     return {text: said, buttons: isUnknown ? [...buttons, newObject] : buttons};
   }
-  const isWhole = !draft.keepsRest && draft.items.length === items.length;
-  if (!isWhole || sitesCalled(site, sites).length < 2) return null;
+  if (others.length === 0) return null;
   const advice =
     'Снимите работы и материал другого объекта и включите «Снятые работы»: они останутся черновиком.';
   return {text: `${called}. ${advice}`, buttons: []};
