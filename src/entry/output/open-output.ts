@@ -53,6 +53,8 @@ export interface OpenedOutput {
   start: OutputState;
   /** The form was opened for this object and offers no other. */
   objectIsGiven: boolean;
+  /** It takes a single work to its right object. */
+  isWorkNamed?: boolean;
 }
 
 /** A norm that was made or changed since the record says more of today's work than what was used then. */
@@ -125,6 +127,7 @@ export function openOutput(
       edited: editId ? saved : null,
       start: onRightSite(db, start, saved, corrected.siteId),
       objectIsGiven: !editId && given !== null,
+      isWorkNamed: Boolean(corrected.lineId && corrected.siteId),
     };
   }
   // Whoever fills in a forgotten day begins it.

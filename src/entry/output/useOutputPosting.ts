@@ -65,7 +65,8 @@ export function useOutputPosting(
     corrected => {
       const done = () => askAbout(corrected, () => leave('/'));
       if (!edited || !state.move || !state.objectId) return done();
-      askAboutToldBeside(db, edited.output, state.objectId, {deps: seedDeps, attempt, done});
+      const moved = {...edited.output, isNamed: opened.isWorkNamed};
+      askAboutToldBeside(db, moved, state.objectId, {deps: seedDeps, attempt, done});
     },
   );
   const askToPost = () => {

@@ -1,4 +1,6 @@
 import {expect, test} from 'vitest';
+import {changeRow} from '#/db/change-row';
+import {objects} from '#/db/schema/ledger';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {createCashOp, listCashOps} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -24,6 +26,7 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
       {words: 'заказчик отдал двадцать пять', sum: 25_000_00},
       {words: 'за мусор отдал три', sum: 3000_00, is_expense: true},
       {words: 'хозяин дома отдал десять', sum: 10_000_00},
+      {words: 'жена Палыча отдала пять', sum: 5000_00},
     ],
     bought: [
       {words: 'клей купил на две', sum: 2000_00},
@@ -40,6 +43,10 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
   createCashOp(db, {...payment, amount: 25_000_00}, deps);
   // Another one of the day.
   createCashOp(db, {...payment, amount: 10_000_00}, deps);
+  // He has a dacha, too.
+  books.object('Дача', {customer_name: 'Палыч'});
+  changeRow(db, objects, house, {customer_name: 'Палыч'});
+  createCashOp(db, {...payment, amount: 5000_00}, deps);
   createCashOp(db, {...at, kind: 'out', category: 'other', amount: 3000_00, note: 'мусор'}, deps);
   const delivery = {
     ...at,
@@ -49,7 +56,7 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
     note: 'доставка',
   } as const;
   buy(glue, 10, 200_00, house, {expenses: [delivery]});
-  const moveFirst = () => {
+  const moveFirst = (isNamed = false) => {
     deps.at('2026-03-10T18:00:00.000Z');
     const [first] = listOutputs(db)
       .filter(({object_id}) => object_id === house)
@@ -57,7 +64,11 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
     const {output, items, writeoffs} = getOutputForEdit(db, first!.id)!;
     const moves = planOutputMove(db, items, garage);
     updateOutput(db, output.id, {...output, object_id: garage, items, writeoffs}, deps, moves);
-    askAboutToldBeside(db, output, garage, {deps, attempt: write => write(), done: () => {}});
+    askAboutToldBeside(db, {...output, isNamed}, garage, {
+      deps,
+      attempt: write => write(),
+      done: () => {},
+    });
     const {id, message = '', buttons} = currentDialog() ?? {};
     const [, ...asked] = message.replaceAll('\u00a0', ' ').split('\n• ');
     if (id) closeDialog(id, buttons![0]);
@@ -77,9 +88,9 @@ test('what was told with work on the wrong object goes along to the right one', 
     'Купить: Щит',
   ]);
   expect([house, garage].map(id => getObjectFinance(db, id).received)).toEqual([
-    10_000_00, 25_000_00,
+    15_000_00, 25_000_00,
   ]);
-  expect([house, garage].map(id => listCashOps(db, {objectId: id}).length)).toEqual([1, 4]);
+  expect([house, garage].map(id => listCashOps(db, {objectId: id}).length)).toEqual([2, 4]);
   expect([house, garage, null].map(place => at(glue, place)[0])).toEqual([0, 6, 0]);
   expectPlacesMatchCards(db);
   expect(listOpenBuy(db).map(({object_id}) => object_id)).toEqual([garage, garage]);
@@ -108,8 +119,14 @@ test('the other rooms of that telling go along, with what was told beside them',
     [garage, 'Ванная'],
     [garage, 'Кухня'],
   ]);
-  expect(getObjectFinance(db, house).received).toBe(10_000_00);
+  expect(getObjectFinance(db, house).received).toBe(15_000_00);
   expectPlacesMatchCards(db);
+});
+
+test('they stay where only this work was named as wrong, and what was told beside goes with the last', () => {
+  const {moveFirst} = toldOnHouse(['Кухня', 'Ванная']);
+  expect(moveFirst(true)).toEqual([]);
+  expect(moveFirst(true)).toContain('Оплата заказчика 25 000 ₽');
 });
 
 test('only the room that is called like the other object goes there', () => {

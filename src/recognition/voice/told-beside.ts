@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {buyItems, outputs} from '#/db/schema/ledger';
-import {formatRub, groupBy, inPassing, qtyWithUnit, sitesCalled} from '#/domain';
+import {formatRub, groupBy, inPassing, qtyWithUnit, sitesCalled, sitesLike} from '#/domain';
 import {billOfRest} from '#/ledger/bills/billing';
 import {listOpenBuy, updateBuyItem} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
@@ -48,10 +48,16 @@ function usedBeside(
   }));
 }
 
+/** A record as it was before its work went to its right object. */
+interface Moved extends Pick<Output, 'llm_raw' | 'object_id' | 'work_date' | 'note'> {
+  /** He has named just this work as the one that stood wrong. */
+  isNamed?: boolean;
+}
+
 /** What was told in one breath with work that has left its object, and still stands in the wrong customer's bill. */
 function toldBeside(
   db: Database,
-  {llm_raw, object_id, note}: Pick<Output, 'llm_raw' | 'object_id' | 'note'>,
+  {llm_raw, object_id, note, isNamed}: Moved,
   objectId: string,
   deps: ServiceDeps,
 ): Told[] {
@@ -61,16 +67,18 @@ function toldBeside(
   const left = otherWorks(db, {llm_raw, object_id});
   // Of one room only this work was wrong there, and of «в кухне, а в гараже...» only the garage was no room.
   const isPart = left.some(other => other.note === note);
-  const isCalledSo = sitesCalled(note, allSites(db)).some(({id}) => id === objectId);
-  if (left.length > 0 && (isPart || isCalledSo)) return [];
+  const sites = allSites(db);
+  const isCalledSo = sitesCalled(note, sites).some(({id}) => id === objectId);
+  if (left.length > 0 && (isNamed || isPart || isCalledSo)) return [];
   const answer = {...result, paid: paidAsCorrected(db, {job, result})};
   const at = {day: capturedOn(job), objectId: object_id};
   const money = (['paid', 'bought'] as const)
     .flatMap(what => toldMoney(db, answer, what, at, {}))
     // «Хозяин дома отдал»: that stands where he has said.
-    .filter(
-      ({words}) => !sitesCalled(inPassing(words), allSites(db)).some(({id}) => id === object_id),
-    )
+    .filter(({words}) => {
+      const like = sitesLike(inPassing(words), sites).map(({id}) => id);
+      return !like.includes(object_id) || like.includes(objectId);
+    })
     .flatMap(({entered}) => (entered?.object_id === object_id ? entered : []))
     .filter(({category}) => category !== 'brigade_payout')
     // A purchase takes its delivery along, which would then be gone.
@@ -153,7 +161,7 @@ interface Answering {
 /** Once the work stands on its right object; `done` after the answer, or if there is nothing to ask. */
 export function askAboutToldBeside(
   db: Database,
-  output: Pick<Output, 'llm_raw' | 'object_id' | 'work_date' | 'note'>,
+  output: Moved,
   objectId: string,
   {deps, attempt, done}: Answering,
 ): void {
