@@ -48,6 +48,16 @@ export function untoldDeletions(db: Database, entity: Entity): string[] {
     .flat();
 }
 
+/** The records of which the server hasn't heard yet. */
+export function untoldRecords(db: Database, entity: Entity): string[] {
+  return db
+    .values<[string]>(
+      sql`SELECT record_id FROM _team_dirty LEFT JOIN _team_versions USING (entity, record_id)
+        WHERE entity = ${entity} AND revision IS NULL`,
+    )
+    .flat();
+}
+
 interface Version extends RecordName {
   revision: number;
   /** Of a record that the phone has sent: the revision before. */

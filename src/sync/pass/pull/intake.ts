@@ -41,13 +41,19 @@ import {RivalVersions} from '#/sync/pass/rivals/rival-versions';
 import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {followMerges} from '#/sync/pass/stock/merged-records';
-import {CorrectedPrices} from '#/sync/pass/stock/corrected-prices';
+import {CorrectedPrices, priceByNews} from '#/sync/pass/stock/corrected-prices';
 import {carryLessFromOwing, leaveUsedOfMoved} from '#/sync/pass/stock/moved-purchases';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse, followHeirs, noteElsewhere} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {applyStockRows} from '#/sync/pass/stock/stock-rows';
-import {leaveOutbox, newerRecords, setVersions, untoldDeletions} from '#/sync/pass/versions';
+import {
+  leaveOutbox,
+  newerRecords,
+  setVersions,
+  untoldDeletions,
+  untoldRecords,
+} from '#/sync/pass/versions';
 import type {Arrival} from './arrivals';
 import {arrivals, isRestored} from './arrivals';
 import {withoutKnownPayouts} from './payout-expenses';
@@ -108,6 +114,7 @@ export class Intake {
   private deletedHere: ReadonlyMap<string, string> | null = null;
   /** With what has been corrected or deleted since. */
   private readonly boughtElsewhere = new Set<string>();
+  private readonly usedElsewhere: string[] = [];
   private readonly newPrices: ComingPrice[] = [];
   private hasBills = false;
 
@@ -220,6 +227,7 @@ export class Intake {
       const times = entered.map(({updated_at}) => updated_at);
       noteOtherDevice(tx, times.sort().at(-1)!, this.deps.now());
       if (entity === 'buy_items') joinWishes(tx, entered, this.deps);
+      if (entity === 'writeoffs') this.usedElsewhere.push(...idsOf(entered));
       if (entity === 'purchases') {
         const isNew = ({here}: Arrival) => here === null;
         for (const id of idsOf(recordsIn(winners.filter(isNew)))) this.boughtElsewhere.add(id);
@@ -268,6 +276,8 @@ export class Intake {
   /** After that. */
   correct(tx: Database): void {
     this.prices.settle(tx, this.changed.get('purchases')!, this.deps);
+    priceByNews(tx, [...this.boughtElsewhere], untoldRecords(tx, 'writeoffs'), this.deps);
+    priceByNews(tx, untoldRecords(tx, 'purchases'), this.usedElsewhere, this.deps);
     this.rivals.correctPairs(tx);
     for (const id of boughtInstead(tx, [...this.boughtElsewhere])) {
       ifAllowed(tx, one => settlePlaces(one, id, this.deps));

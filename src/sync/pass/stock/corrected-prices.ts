@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {priceInstead} from '#/ledger/past/corrections';
-import {standing} from '#/ledger/trash/versions';
+import {ancestors, standing} from '#/ledger/trash/versions';
 import {knownOf, untoldDeletions} from '#/sync/pass/versions';
 
 type Side = 'here' | 'there';
@@ -42,6 +42,26 @@ export class CorrectedPrices {
       priceInstead(tx, {gone, stands}, usedOn(tx, side, [...gone, ...stands]), deps);
     }
   }
+}
+
+/**
+ * What one side has used while the other one had `bought` of it gets the price that both know now. A correction has
+ * been followed by then.
+ */
+export function priceByNews(
+  tx: Database,
+  bought: readonly string[],
+  used: readonly string[],
+  deps: ServiceDeps,
+): void {
+  if (bought.length === 0 || used.length === 0) return;
+  const ofUsed = tx.values<[string]>(sql`
+    SELECT DISTINCT purchase_id FROM purchase_items
+    WHERE ${isOneOf(sql`purchase_id`, bought)} AND deleted_at IS NULL AND material_id IN (
+      SELECT material_id FROM writeoffs WHERE ${isOneOf(sql`id`, used)} AND deleted_at IS NULL)`);
+  const earlier = ancestors(tx, 'purchase', ofUsed.flat());
+  const stands = [...earlier].flatMap(([id, olds]) => (olds.size === 0 ? id : []));
+  priceInstead(tx, {stands}, used, deps);
 }
 
 /** What was used of the bought material, as far as this side has said last what it cost. */

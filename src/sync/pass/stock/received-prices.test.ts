@@ -79,6 +79,24 @@ test('what the desk has used at a price that was old by then tells nobody the pr
   expect(prices()).toEqual([200, 200]);
 });
 
+test.each([
+  ['phone', 'desk'],
+  ['desk', 'phone'],
+] as const)(
+  'what the desk has used without knowing of a purchase costs what it would have: the %s sends first',
+  async (...inTurn) => {
+    const {buy, use, meet, prices, costs, ...devices} = await openDevices();
+    buy(devices.phone, 10, 900_00);
+    await meet();
+    buy(devices.phone, 30, 980_00);
+    use(devices.desk, 9);
+    for (const name of inTurn) await devices[name].sync();
+    await meet();
+    expect(prices()).toEqual([960_00, 960_00]);
+    expect(costs()).toEqual([[9 * 960_00], [9 * 960_00]]);
+  },
+);
+
 test('what the desk has used before is left out of the next mix', async () => {
   const {phone, desk, buy, use, meet, prices} = await openDevices();
   buy(phone, 50, 100);
