@@ -11,6 +11,7 @@ import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {openJobReceipt} from './open-receipt';
 import {postJobReceipt, receiptInput} from './post-receipt';
 import {readReceipt} from './read-receipt';
+import {recounted} from './receipt-lines';
 
 const [SACKS, CANS] = [
   receiptItem({name: 'Ротбанд', qty: 10, unit: 'меш', price: 520_00}),
@@ -180,4 +181,24 @@ test.each<[string, wishes: [name: string, object: string | null][], place: strin
   settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, items: [siphon]})});
   sortTelling(db, id, deps);
   expect(placeOf(id)).toBe(place === 'Дача' ? ids.get(place) : null);
+});
+
+test('new paint that was bought by the bucket and used by the litre is counted in litres', () => {
+  const {db, deps, object} = openBooks();
+  const paint = {material_match: null, qty: 1, unit: 'ведро', amount: 2800_00};
+  const items = ['Потолочная краска', 'Краска 3 л', 'Лак'].map(name => ({...paint, name}));
+  const used = {material_name: 'Краска потолочная', material_match: null, qty: 4, unit: 'литра'};
+  const result_json = JSON.stringify({...NOTHING, writeoffs: [{...used, reason: 'назван'}]});
+  const day = {object_id: object(), date: '2026-03-10'};
+  const told = {words: 'ведро краски и ведро лака', items};
+  const opened = openJobReceipt(
+    boughtApart(db, {created_at: deps.now(), result_json}, told, day, deps),
+  )!;
+  const {lines} = openForm(readReceipt(db, opened), opened.day)!.fields;
+  expect(lines.map(({unit, qty, price}) => [unit, qty, price])).toEqual([
+    ['л', '0', ''],
+    ['л', '3', '933,33'],
+    ['шт', '1', '2800'],
+  ]);
+  expect(recounted(lines[0]!, '9', 'л').price).toBe('311,11');
 });

@@ -1,6 +1,18 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {asSaid, dayInWords, groupBy, inLine, inPassing, siteMeant, sitesLike} from '#/domain';
+import {
+  asSaid,
+  dayInWords,
+  groupBy,
+  inLine,
+  inPassing,
+  isMeasure,
+  isWeighed,
+  packSize,
+  roundQty,
+  siteMeant,
+  sitesLike,
+} from '#/domain';
 import {isWished, listOpenBuy} from '#/ledger/buying/buy-list';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
@@ -15,6 +27,7 @@ import {
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
+import {namesThing} from '#/recognition/matching';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
@@ -95,14 +108,28 @@ export function boughtApart(
   {object_id: here, date}: {object_id: string | null; date: string},
   deps: ServiceDeps,
 ): Job {
-  const used = toldWorks({llm_raw: dictation.result_json}).writeoffs.map(one => one.material_match);
+  const {writeoffs} = toldWorks({llm_raw: dictation.result_json});
+  const useOf = (line: Lines[number]) =>
+    writeoffs.find(({material_match: id, material_name}) =>
+      id ? id === line.material_match : namesThing(line.name, material_name),
+    );
   const isOpen =
     here !== null &&
     sitesLike(site ?? inPassing(words), listObjects(db)).length === 0 &&
-    !items.some(line => used.includes(line.material_match));
+    !items.some(useOf);
   const {object_id, warnings} = placeWanted(db, isOpen ? items : [], here);
-  const lines = items.map(line => ({...line, price: null, confidence: 1}));
-  const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings};
+  const lines = items.map(line => {
+    const {unit} = useOf(line) ?? line;
+    // New paint that he uses by the litre isn't kept by the bucket, of which only he knows what it holds.
+    const isPack = !line.material_match && isWeighed(unit) && !isMeasure(line.unit);
+    const qty = roundQty(line.qty * (packSize(line.name, unit) ?? 0));
+    return {...line, ...(isPack && {unit, qty}), price: null, confidence: 1};
+  });
+  const uncounted = lines.flatMap(({name, qty}) =>
+    qty === 0 ? `Впишите, сколько купили: «${name}».` : [],
+  );
+  const remarks = [...warnings, ...uncounted];
+  const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: remarks};
   const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
   const context = {kind: 'voice_receipt', object_id, ctx: {today: date}} as const;
   return addReadJob(db, dictation, context, result, deps);
