@@ -217,7 +217,7 @@ const CORRECTIONS: [
       after: [['laying', 10]],
       then: {cable: 90, clip: 20, foam: 2},
       bill: 7000,
-      named: [`«ВВГ»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м.`],
+      named: [`«ВВГ»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м, по норме - 10,5\u00a0м.`],
     },
   ],
   [
@@ -301,7 +301,7 @@ describe('a corrected record', () => {
     const again = openForm(site, {copyId: id});
     again.volume(site.works.laying.line, 10);
     const form = toTen(site, id);
-    const named = `«ВВГ толстый»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м.`;
+    const named = `«ВВГ толстый»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м, по норме - 10,5\u00a0м.`;
     expect([again.named(), form.named()]).toEqual([[named], [named]]);
     form.save();
     expect(site.booked().used).toEqual({thick: 90, clip: 20, foam: 2});

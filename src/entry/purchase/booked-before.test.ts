@@ -455,7 +455,7 @@ test('a purchase that is told again with one thing more or less is asked about, 
       doc_date: '2026-03-10',
       items: items.map(([material_id, qty]) => ({material_id, qty, price: 650_00})),
     })?.what;
-  expect(ask([glue, 6], [primer, 1])).toBe('part');
+  expect(ask([glue, 6], [primer, 1])).toBe('similar');
   expect([ask([glue, 2]), ask([primer, 1])]).toEqual([undefined, undefined]);
   buy(primer, 1, 650_00, null, {
     items: [glue, primer].map(material_id => ({material_id, qty: 1, price: 650_00})),

@@ -225,9 +225,15 @@ export const daysBetween = ({day}: Bought, other: Bought) =>
 /** Of those that may be the same purchase the one of the nearest day, and of the nearest sum. */
 export function likest<Other extends Bought>(one: Bought, others: readonly Other[]) {
   const distance = ({sums: [sum = 0]}: Other) => Math.abs(sum - (one.sums[0] ?? 0));
+  const isElsewhere = ({place}: Other) => Number(place !== one.place);
   const [first] = others
     .filter(other => mayBeSame(one, other))
-    .sort((a, b) => daysBetween(a, one) - daysBetween(b, one) || distance(a) - distance(b));
+    .sort(
+      (a, b) =>
+        daysBetween(a, one) - daysBetween(b, one) ||
+        distance(a) - distance(b) ||
+        isElsewhere(a) - isElsewhere(b),
+    );
   return first;
 }
 

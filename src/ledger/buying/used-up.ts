@@ -16,7 +16,8 @@ function whereLeft(db: Database, {object_id}: Purchase, materialId: string): str
     own + customer > 0 ? [place] : [],
   );
   if (places.every(place => place === null)) return 'на складе';
-  return places.includes(null) ? 'на складе и объектах' : 'на объекте';
+  if (places.includes(null)) return 'на складе и объектах';
+  return places.length > 1 ? 'на объектах' : 'на объекте';
 }
 
 export const usedText = (

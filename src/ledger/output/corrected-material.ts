@@ -78,7 +78,7 @@ export function staleQtyText(
   // Whoever had used more or less than the norm says does so again.
   const isOwn = old && norm !== undefined && !isAboutSame(qty, old);
   const asBefore = isOwn
-    ? `, а при таком же расходе нужно ${qtyWithUnit(roundQty((qty * norm) / old), unit)}`
+    ? `, а при таком же расходе нужно ${qtyWithUnit(roundQty((qty * norm) / old), unit)}, по норме - ${qtyWithUnit(norm, unit)}`
     : '';
   const byNorm = norm === undefined ? '' : `, а по норме нужно ${qtyWithUnit(norm, unit)}`;
   return `«${name}»: объём работ изменился, списание осталось прежним - ${qtyWithUnit(qty, unit)}${asBefore || byNorm}.`;
