@@ -447,15 +447,19 @@ test.each<[string, said: string, card: string, day: string, isAsked: boolean]>([
 ); // prettier-ignore
 
 test('a purchase that is told again with one thing more or less is asked about, and a further one isn’t', () => {
-  const {db, material, buy} = openBooks();
+  const {db, deps, material, buy} = openBooks();
   const [glue, primer] = [material({name: 'Клей'}), material({name: 'Грунтовка'})];
   buy(glue, 6, 650_00);
-  const ask = (...items: [string, number][]) =>
-    bookedBefore(db, {
-      doc_date: '2026-03-10',
-      items: items.map(([material_id, qty]) => ({material_id, qty, price: 650_00})),
-    })?.what;
-  expect(ask([glue, 6], [primer, 1])).toBe('similar');
+  const input = (...items: [string, number][]) => ({
+    doc_date: '2026-03-10',
+    items: items.map(([material_id, qty]) => ({material_id, qty, price: 650_00})),
+  });
+  const ask = (...items: [string, number][]) => bookedBefore(db, input(...items))?.what;
+  const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+  const told = getJob(db, enqueueJob(db, {payload_uri: null, context}, deps));
+  const more = input([glue, 6], [primer, 1]);
+  // Only what is told again is offered to be added to the purchase.
+  expect([null, told].map(job => bookedBefore(db, more, job)?.what)).toEqual(['similar', 'part']);
   expect([ask([glue, 2]), ask([primer, 1])]).toEqual([undefined, undefined]);
   buy(primer, 1, 650_00, null, {
     items: [glue, primer].map(material_id => ({material_id, qty: 1, price: 650_00})),
