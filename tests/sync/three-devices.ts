@@ -118,7 +118,7 @@ export async function openDevices() {
     'corrects the output to 2 m': corrects(updateOutput, output, done(2)),
     'corrects the output to 2 m that took 5': corrects(updateOutput, output, done(2, 5)),
     'corrects the output to 4 m': corrects(updateOutput, output, done(4)),
-    'deletes the output': ({db, deps}) => deleteOutput(db, output, deps),
+    'deletes the output': on => deleteOutput(on.db, versionOn(on, output), on.deps),
     'corrects the write-off to 4 m': corrects(updateWriteoff, writeoff, taken(4)),
     'corrects the write-off to 5 m': corrects(updateWriteoff, writeoff, taken(5)),
     'corrects the move to 2 m': corrects(updateMove, move, carried(2)),

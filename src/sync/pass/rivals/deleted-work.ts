@@ -6,7 +6,7 @@ import {hasLive} from '#/db/has-rows';
 import {objects, outputs} from '#/db/schema/ledger';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {putInTrash} from '#/ledger/trash/trash';
-import {standing} from '#/ledger/trash/versions';
+import {descendants, live} from '#/ledger/trash/versions';
 
 /**
  * Work that another device has deleted lies in this one's trash, too: who did it may have another phone than who
@@ -21,8 +21,11 @@ export function trashDeletedWork(
   const gone = [...changed].flatMap(([id, isGone]) => (isGone ? id : []));
   const origins = recordOrigins(tx, gone);
   for (const id of gone) {
-    if (origins.has(id) || standing(tx, 'output', [id]).length > 0) continue;
-    const isThere = eq(objects.id, findRow(tx, outputs, id)!.object_id);
-    if (hasLive(tx, objects, isThere)) putInTrash(tx, 'output', id, deps);
+    const versions = descendants(tx, 'output', [id]);
+    if (origins.has(id) || live(versions).length > 0) continue;
+    // It may have been corrected there first.
+    const last = versions.at(-1)!.id;
+    const isThere = eq(objects.id, findRow(tx, outputs, last)!.object_id);
+    if (hasLive(tx, objects, isThere)) putInTrash(tx, 'output', last, deps);
   }
 }
