@@ -95,18 +95,22 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, {...payment, amount: 100_020_00})?.id).toBe(id);
   });
 
-  it('is an expense that comes twice a day, once it did so before', () => {
-    const {db, house, garage, payment, pay} = openPaid();
+  it('is an expense that comes twice a day, as the user said of the last time', () => {
+    const {db, deps, house, garage, payment, pay} = openPaid();
     const wage = {...payment, kind: 'out', category: 'other'} as const;
-    const isDaily = (day: number, object_id = house) =>
-      isDailyExpense(db, {...wage, op_date: `2026-03-${day}`, object_id});
-    pay(wage);
-    expect(isDaily(10)).toBe(false);
-    pay(wage);
-    for (const times of [0, 1, 2]) {
-      expect([isDaily(11), isDaily(11, garage)]).toEqual([times < 2, true]);
-      pay({...wage, op_date: '2026-03-11'});
-    }
+    const on = (day: number) => ({...wage, op_date: `2026-03-${day}`});
+    const isDaily = (day: number, object_id = house) => isDailyExpense(db, {...on(day), object_id});
+    for (const day of [10, 10, 11]) pay(on(day));
+    expect(isDaily(11)).toBe(false);
+    acceptRepeated(db, {date: DAY, object_id: house, amount: wage.amount}, deps);
+    expect([isDaily(11), isDaily(11, garage), isDaily(12)]).toEqual([true, false, false]);
+    pay(on(11));
+    expect(isDaily(11)).toBe(false);
+    acceptRepeated(db, {date: '2026-03-11', object_id: house, amount: wage.amount}, deps);
+    pay(on(12));
+    expect(isDaily(12)).toBe(true);
+    pay(on(13));
+    expect(isDaily(13)).toBe(false);
   });
 
   it.each([
