@@ -1,4 +1,16 @@
-import {and, eq, gt, inArray, isNotNull, isNull, notExists, notInArray, or, sql} from 'drizzle-orm';
+import {
+  and,
+  eq,
+  exists,
+  gt,
+  inArray,
+  isNotNull,
+  isNull,
+  notExists,
+  notInArray,
+  or,
+  sql,
+} from 'drizzle-orm';
 import type {SQL} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import {alias} from 'drizzle-orm/sqlite-core';
@@ -97,9 +109,10 @@ function hasNamesake(
     and(eq(table.name, name), eq(table.unit, unit), notInArray(table.id, [...besides]));
   if (kind === 'material') return hasLive(tx, materials, isOther(materials));
   // Also a work that is hidden from the default price list.
-  const priced = tx
-    .select({id: objectWorks.work_type_id})
+  const isOfWork = eq(objectWorks.work_type_id, workTypes.id);
+  const line = tx
+    .select()
     .from(objectWorks)
-    .where(isNull(objectWorks.deleted_at));
-  return hasAny(tx, workTypes, and(isOther(workTypes), inArray(workTypes.id, priced)));
+    .where(and(isOfWork, isNull(objectWorks.deleted_at)));
+  return hasAny(tx, workTypes, and(isOther(workTypes), exists(line)));
 }
