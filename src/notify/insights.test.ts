@@ -334,6 +334,30 @@ test('tells a crew which of its records the owner has refused, and why, until th
   expect(told()).toHaveLength(1);
 });
 
+test('tells a crew that an acceptance was undone as it had asked, until it has corrected the record', async () => {
+  const {db, member, space, standIn, work, edit, rows, pass} = await workingMember();
+  const told = () => collectInsights(db, NOW).filter(({kind}) => kind === 'crew_records');
+  const id = work(40);
+  await pass();
+  const request = rows()[0]!.request_id;
+  standIn.crews.accept(request);
+  await member.team.askUnaccept(space, request, '45 м, не 40');
+  await pass();
+  expect(told()).toEqual([]);
+  standIn.crews.undoAcceptance(request);
+  await pass();
+  expect(told()).toMatchObject([
+    {
+      title: '«Дом»: заказчик вернул работу за 10.03.2026',
+      hint: expect.stringMatching(/^«45 м, не 40»/) as string,
+    },
+  ]);
+  edit(id, 45);
+  expect(told()).toEqual([]);
+  await pass();
+  expect(told()).toEqual([]);
+});
+
 test('tells a crew that a correction met the acceptance, until it asks to undo that', async () => {
   const {db, deps, member, space, standIn, site, work, edit, rows, pass} = await workingMember();
   const told = () => collectInsights(db).filter(({key}) => /^too_late/.test(key));

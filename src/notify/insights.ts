@@ -1,4 +1,4 @@
-import {and, eq, gte, isNotNull} from 'drizzle-orm';
+import {and, eq, gte, isNotNull, like, or} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
@@ -24,6 +24,7 @@ import {PERHAPS_ENTERED} from '#/domain/under-other-name';
 import {commentLine} from '#/ledger/bills/link-comments';
 import {openComments} from '#/ledger/bills/open-comments';
 import type {ChipKey, RequestChip} from '#/ledger/crews/chips';
+import {brigadeChip} from '#/ledger/crews/chips';
 import {crewInbox} from '#/ledger/crews/inbox';
 import type {CrewEntity} from '#/ledger/crews/links';
 import {isActiveBrigadeObject} from '#/ledger/crews/links';
@@ -102,10 +103,12 @@ export function hideInsight(
   setJsonSetting(db, HIDDEN, {...readHidden(db), ...entry}, deps);
 }
 
+/** What was refused, or undone for the reason that the crew gave, the crew corrects first. */
+const isCrewsTurn = ({key, detail}: RequestChip): boolean =>
+  key === 'rejected' || (key === 'unaccepted' && detail !== null);
+
 /** What crews wait for, by object, the one with the most records first. */
 function crewRecords(db: Database): InsightCard[] {
-  // What a crew has had undone with a reason, it corrects first.
-  const isCrewsTurn = ({key, detail}: RequestChip) => key === 'unaccepted' && detail !== null;
   const waiting = (crewInbox()?.forOwner(db) ?? []).filter(({chip}) => !isCrewsTurn(chip));
   const reports = crewInbox()?.openReports(db);
   if (waiting.length === 0 && !reports?.size) return [];
@@ -147,32 +150,35 @@ function crewRecords(db: Database): InsightCard[] {
   return [...records, ...inReports];
 }
 
-const REFUSED = {outputs: 'работу', purchases: 'закупку', writeoffs: 'списание'} as const;
+const RECORDS = {outputs: 'работу', purchases: 'закупку', writeoffs: 'списание'} as const;
 
-/** On a crew's phone: what the owner has refused of late, and counts for nothing until it is put right. */
+/** On a crew's phone: what the owner has refused or given back of late, and counts for nothing until it is put right. */
 function refusedByOwner(db: Database, balances: Balances, today: string): InsightCard[] {
-  const {request_id, reject_reason, status, updated_at} = teamDrafts;
+  const {request_id, status, body, updated_at} = teamDrafts;
+  const isUndone = and(eq(status, 'pending'), like(body, '%"unaccepted_at":"%'));
   const isOfLate = gte(updated_at, dayFrom(today, -DAYS_TO_NOTICE));
-  const refused = db
-    .select({request_id, reject_reason})
+  const back = db
+    .select({request_id})
     .from(teamDrafts)
-    .where(and(eq(status, 'rejected'), isOfLate))
+    .where(and(or(eq(status, 'rejected'), isUndone), isOfLate))
     .all();
-  if (refused.length === 0) return [];
-  const reasons = new Map(refused.map(draft => [draft.request_id, draft.reject_reason]));
+  if (back.length === 0) return [];
+  const requests = new Set(back.map(draft => draft.request_id));
   return ofOwners(db, balances).flatMap(object_id =>
     objectRecords(db, object_id, null, ['accepted'])
-      .filter(({draft}) => draft && reasons.has(draft.request_id))
-      .map(({entity, id, date, draft}) => {
-        const reason = reasons.get(draft!.request_id);
-        return {
-          kind: 'crew_records',
-          key: `refused:${id}`,
-          title: `«${getObject(db, object_id)!.name}»: заказчик отклонил ${REFUSED[entity]} за ${formatDate(date)}`,
-          hint: `${reason ? `«${reason}». ` : ''}Поправьте запись или удалите её: заказчик её не учёл.`,
-          action: openRecord(entity, id, object_id),
-        };
-      }),
+      .filter(({draft}) => draft && requests.has(draft.request_id))
+      .map(record => ({
+        ...record,
+        chip: brigadeChip(brigadeRecordChipState(db, record.entity, record.id)!, 'member'),
+      }))
+      .filter(({chip}) => isCrewsTurn(chip))
+      .map(({entity, id, date, chip: {key, detail}}) => ({
+        kind: 'crew_records',
+        key: `refused:${id}`,
+        title: `«${getObject(db, object_id)!.name}»: заказчик ${key === 'rejected' ? 'отклонил' : 'вернул'} ${RECORDS[entity]} за ${formatDate(date)}`,
+        hint: `${detail ? `«${detail}». ` : ''}Поправьте запись или удалите её: заказчик её не учёл.`,
+        action: openRecord(entity, id, object_id),
+      })),
   );
 }
 
