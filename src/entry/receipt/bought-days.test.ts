@@ -1,13 +1,13 @@
 import {expect, test} from 'vitest';
 import {bookedBefore} from '#/ledger/buying/booked-before';
 import {addBuyItem} from '#/ledger/buying/buy-list';
-import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {addReadJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {boughtApart, boughtBesides} from '#/recognition/voice/bought-days';
 import {sortTelling} from '#/recognition/voice/parts';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {openForm} from '#/widgets/forms/form-state';
 import {openBooks} from '../../../tests/books/books';
-import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
+import {RECEIPT, RECEIPT_JOB, receiptItem} from '../../../tests/server/receipts';
 import {openJobReceipt} from './open-receipt';
 import {postJobReceipt, receiptInput} from './post-receipt';
 import {readReceipt} from './read-receipt';
@@ -98,6 +98,40 @@ test('as much for another object, told in the same breath, is no repeat, but the
     return before;
   });
   expect(found).toEqual([null, null, expect.objectContaining({what: 'part'})]);
+});
+
+const DAY = '2026-03-10';
+
+test.each<[string, sum: number | null, cans: number, docDate: string, isOver: boolean]>([
+  ['with all of it', null, 10, DAY, true],
+  ['for the sum that he told', 2800_00, 10, DAY, true],
+  ['for another sum', 1400_00, 10, DAY, false],
+  ['with fewer', null, 1, DAY, false],
+  ['with a part of it', null, 0, DAY, false],
+  ['of another day', null, 10, '2026-03-09', false],
+])('a told purchase is over once a receipt is booked %s', (_, sum, cans, docDate, isOver) => {
+  const {db, deps, object, material} = openBooks();
+  const [object_id, paint] = [object(), material({name: 'Краска', unit: 'л'})];
+  const bucket = {name: 'Краска', material_match: paint};
+  const items = [
+    receiptItem({...bucket, qty: 1, unit: 'ведро', price: null}),
+    receiptItem({name: 'Грунт', qty: 2, unit: 'канистра', price: null}),
+  ];
+  const [words, now] = [
+    'ведро краски и две канистры грунта, чек сфоткаю',
+    {created_at: deps.now()},
+  ];
+  const said = {...now, result_json: null};
+  const told = boughtApart(db, said, {words, sum, items}, {object_id, date: DAY}, deps);
+  const printed = [
+    receiptItem({...bucket, qty: 9, unit: 'л', price: 305_00}),
+    ...(cans ? [receiptItem({name: 'Грунт глубокий', qty: cans, price: 5_00})] : []),
+  ];
+  const read = {...RECEIPT, items: printed};
+  const receipt = addReadJob(db, now, {...RECEIPT_JOB, object_id}, read, deps);
+  const {fields} = openForm(readReceipt(db, openJobReceipt(receipt)!), DAY)!;
+  postJobReceipt(db, receipt.id, receiptInput({...fields, docDate}, 'document'), deps);
+  expect(getJob(db, told.id)!.deleted_at !== null).toBe(isOver);
 });
 
 test.each([

@@ -4,14 +4,16 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {isFuel, isTool, sumKopecks} from '#/domain';
+import {amountOf, isAboutSame, isFuel, isTool, sumKopecks, totalQty} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase, enterExpenses} from '#/ledger/buying/purchases';
-import {confirmJob, discardJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
+import {confirmJob, discardJob, getJob, jobFiles, listJobs} from '#/ledger/jobs/jobs';
 import {lineAmountToStore} from '#/ledger/limits';
 import type {CashInput} from '#/ledger/money/cash';
 import {listMaterials} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
+import {namesThing} from '#/recognition/matching';
+import type {ReceiptItem} from '#/server/formats/receipts';
 import {openCorrections} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import {openJobReceipt} from './open-receipt';
@@ -130,9 +132,39 @@ export function postJobReceipt(
     const photo_uris = isVoice ? [] : files;
     const booked = {...input, source, photo_uris, llm_raw: job.result_json} as const;
     bookReceipt(tx, booked, deps);
+    if (!isVoice) closeTold(tx, input, deps);
     return isVoice || input.items.length === 0 ? files : [];
   };
   return confirmJob(db, jobId, write, deps);
+}
+
+/** What was told of the goods before their receipt was photographed is in the books with that. */
+function closeTold(
+  tx: Database,
+  {doc_date, object_id, items}: PurchaseInput,
+  deps: ServiceDeps,
+): void {
+  const names = new Map(listMaterials(tx).map(({id, name}) => [id, name]));
+  const linesOf = ({name, material_match}: ReceiptItem) =>
+    items.filter(({material_id, new_material}) =>
+      material_match
+        ? material_match === material_id
+        : namesThing(name, new_material?.name ?? names.get(material_id ?? '') ?? ''),
+    );
+  const isBooked = ({day, objectId, result: {total, items: told}}: OpenedReceipt) => {
+    const lines = told.map(linesOf);
+    const sum = total ?? sumKopecks(told.map(({amount}) => amount));
+    // Without a sum fewer sacks than he told are another purchase; a bucket is booked as its litres.
+    const isAll = sum
+      ? isAboutSame(sum, amountOf([...new Set(lines.flat())]))
+      : told.every(({qty}, at) => qty <= totalQty(lines[at]!));
+    const isThere = lines.length > 0 && lines.every(({length}) => length > 0);
+    return day === doc_date && (!object_id || object_id === objectId) && isThere && isAll;
+  };
+  for (const job of listJobs(tx, ['done'])) {
+    const told = job.kind === 'voice_receipt' && openJobReceipt(job);
+    if (told && isBooked(told)) discardJob(tx, job.id, deps);
+  }
 }
 
 /** What only corrected purchases that stand by now is done, also for who leaves it without a word. */
