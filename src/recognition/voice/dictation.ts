@@ -106,7 +106,10 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     !isNamed({reason}) &&
     answer.writeoffs.some(
       one =>
-        isNamed(one) && one.material_match === material_match && (!one.room || one.room === room),
+        isNamed(one) &&
+        !one.is_correction &&
+        one.material_match === material_match &&
+        (!one.room || one.room === room),
     );
   const writtenOff = answer.writeoffs.filter(line => !line.material_match || !isCounted(line));
   const result = {...answer, items, writeoffs: writtenOff};

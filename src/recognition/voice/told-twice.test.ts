@@ -335,6 +335,10 @@ test('material of which he has named the use is not written off by the norm, too
     dictate('2026-03-10T15:00:00.000Z', [[socket, 16]], used)().start.writeoffs.map(({qty}) => qty);
   expect(left(used('назвал сам', 'по норме'))).toEqual(['3']);
   expect(left(used('по норме', 'по норме'))).toEqual(['3', '4']);
+  // What he corrects was used on another day.
+  const [yesterdays, todays] = used('назвал сам', 'по норме') as [Told[0], Told[0]];
+  const corrected: Told[0] = [cable, 3, {...yesterdays[2], is_correction: true}];
+  expect(left([corrected, todays])).toEqual(['3', '4']);
 });
 
 test('as much again is as much as the last time in that room', () => {
