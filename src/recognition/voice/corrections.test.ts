@@ -159,6 +159,9 @@ test('a payment that was told alone is done once it is entered from there', () =
   storeDraft(db, job.id, {...start, wentToEnter: {'paid 0': deps.now()}}, deps);
   expect(closeDone(db, job.id, deps)).toBe(false);
   deps.at('2026-03-10T18:00:00.000Z');
+  const fuel = {kind: 'out', category: 'fuel', op_date: '2026-03-10', amount: 2000_00} as const;
+  createCashOp(db, fuel, deps);
+  expect(closeDone(db, job.id, deps)).toBe(false);
   createCashOp(db, {...advance, object_id: object.id, amount: 5000_00}, deps);
   expect(closeDone(db, job.id, deps)).toBe(true);
 });

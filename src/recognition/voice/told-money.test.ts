@@ -458,19 +458,25 @@ test.each<[string, ToldSum]>([
   expect(left()).toBe(0);
 });
 
-test('a purchase that was told beside the work is read once', () => {
+test.each<[string, Partial<ToldSum>, string?]>([
+  ['with its sum', {words: 'хомутов сто штук за триста', sum: 300_00}],
+  ['with its shop', {words: 'заехал в Водолей, взял хомуты'}],
+  ['with the work of days ago', {words: 'взял хомуты', sum: 300_00}, '2026-03-07'],
+])('a purchase that was told %s is read once', (_, said, work_date) => {
   const {db, deps, object} = openBooks();
   const items = [{name: 'Хомут', material_match: null, qty: 100, unit: 'шт', amount: 300_00}];
-  const bought = [{words: 'хомутов сто штук за триста', sum: 300_00, items}];
+  const bought = [{...said, items}];
   const at = {day: DAY, objectId: object()};
-  const told = () => toldMoney(db, answered({bought}), 'bought', at, {})[0]!;
+  const told = () => toldMoney(db, answered({bought, work_date}), 'bought', at, {})[0]!;
+  const date = work_date ?? DAY;
   const job = boughtApart(
     db,
     {created_at: deps.now(), result_json: null},
     told(),
-    {object_id: at.objectId, date: DAY},
+    {object_id: at.objectId, date},
     deps,
   );
   expect(told().waiting).toEqual(job);
-  expect(openJobReceipt(job)).toMatchObject({day: DAY, result: {total: 300_00, items}});
+  const total = said.sum ?? null;
+  expect(openJobReceipt(job)).toMatchObject({day: date, result: {total, items}});
 });

@@ -71,7 +71,7 @@ function hasCome(
   db: Database,
   told: ToldMoney,
   since: string,
-  {sum = null, words}: ToldSum,
+  {sum = null, words, is_expense}: ToldSum,
   others: readonly Money[],
 ): boolean {
   const isOther = isOneOf(purchases.total, others);
@@ -80,10 +80,14 @@ function hasCome(
   const {created_at, purchase_id, amount, kind, category, note} = cashOps;
   // The form opens with his words.
   const isHis = words ? sql`instr(${note}, ${words}) > 0` : undefined;
-  const isMeant = and(isNull(purchase_id), or(isHis, not(isOneOf(amount, others))));
+  const way = eq(kind, told === 'bought' || is_expense ? 'out' : 'in');
+  const isMeant = and(
+    isNull(purchase_id),
+    or(isHis, and(words ? way : undefined, not(isOneOf(amount, others)))),
+  );
   // Fuel that was paid for since is no glue.
   const isOfSum = sum ? between(amount, ...aboutSum(sum)) : eq(category, 'other');
-  const isSpent = told === 'bought' ? and(eq(kind, 'out'), isOfSum) : undefined;
+  const isSpent = told === 'bought' ? and(way, isOfSum) : undefined;
   return hasLive(db, cashOps, and(gt(created_at, since), isMeant, isSpent));
 }
 
@@ -216,13 +220,17 @@ function isSpentOn({words, sum}: ToldSum, goods: string): boolean {
 }
 
 /** Its receipt was photographed, or told by itself, and isn't booked yet. */
-function waitingPurchase(db: Database, told: ToldSum, day: string): Job | undefined {
+function waitingPurchase(db: Database, told: ToldSum, days: readonly string[]): Job | undefined {
   return listJobs(db, ['done']).find(job => {
-    const isNear = [day, ...daysBeside(day)].includes(capturedOn(job));
+    const isNear = days.some(day => [day, ...daysBeside(day)].includes(capturedOn(job)));
     const isRead = isNear && job.kind !== 'voice_output';
     const {data} = isRead ? ReceiptResultSchema.safeParse(jobResult(job)) : {};
     if (!data) return false;
-    if (!told.sum) return isSpentOn(told, data.items.map(({name}) => name).join(' '));
+    if (!told.sum) {
+      // It was opened from there, with his words.
+      const isSame = data.transcript === told.words;
+      return isSame || isSpentOn(told, data.items.map(({name}) => name).join(' '));
+    }
     const [least, most] = aboutSum(told.sum);
     const total = data.total ?? sumKopecks(data.items.map(({amount}) => amount));
     return total >= least && total <= most;
@@ -353,7 +361,9 @@ export function toldMoney(
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
     const isNew = told === 'bought' && !entered && !changesPurchase;
-    const waiting = isNew ? waitingPurchase(db, {...rest, sum}, toldDay(rest, day)) : undefined;
+    // Without a day of its own it may be of that of the work, as which it opens.
+    const days = [toldDay(rest, day), toldDay(rest, day, namedDay(work_date, day))];
+    const waiting = isNew ? waitingPurchase(db, {...rest, sum}, days) : undefined;
     return {...rest, sum, was_sum, key, entered, like, corrects, waiting, crew};
   });
 }
