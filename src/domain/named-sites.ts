@@ -6,6 +6,7 @@ const CASE_ENDING = /^(?:[ое]го|ьг(?:[аеиу]|ой)|[аеиоуыэюя�
 
 /** Whether two words are one name of a person or a place in different cases. */
 function isOneName(a: string, b: string): boolean {
+  if (a[0] !== b[0]) return false;
   let same = 0;
   while (same < a.length && a[same] === b[same]) same += 1;
   const isDeclined = same > 1 && [a, b].every(word => CASE_ENDING.test(word.slice(same)));
@@ -37,10 +38,11 @@ const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
  */
 function likeness(said: string, site: Site): number {
   const names = nameScore(said, wordsOf(site));
+  if (names === 0 && wordsIn(said).length > 0) return 0;
   const [numbers, own] = [said, wordsOf(site)].map(numbersIn) as [string[], string[]];
   const same = numbers.filter(number => own.includes(number)).length;
   const isOther = same === 0 && numbers.length > 0 && own.length > 0;
-  return isOther || (names === 0 && wordsIn(said).length > 0) ? 0 : names + same;
+  return isOther ? 0 : names + same;
 }
 
 /** Whether he names the object or its customer. */
@@ -72,16 +74,15 @@ export const asSaid = (called: string): string => called.replace(/ ?\(.*?\)/g, '
  */
 function likeliest<Place extends Site>(called: string, sites: readonly Place[]): Place[] {
   const saidOf = asKnown(called, sites);
-  const told = sites.map(site => {
-    const said = saidOf(site);
-    const hasAll = (names: RegExp) =>
-      Array.from(said.matchAll(names)).every(([, name = '']) => speaksOf(name, site));
-    return {site, score: likeness(said, site), isThere: hasAll(PLACES), isHis: hasAll(PEOPLE)};
-  });
-  const isOpen = called.search(PLACES) < 0 && told.some(({isHis}) => isHis);
-  const scored = told.filter(
-    ({site, isThere, isHis}) => isOpen || (isThere && (isHis || !site.customer_name)),
-  );
+  const hasAll = (names: RegExp, site: Place) =>
+    Array.from(saidOf(site).matchAll(names)).every(([, name = '']) => speaksOf(name, site));
+  const isOpen = called.search(PLACES) < 0 && sites.some(site => hasAll(PEOPLE, site));
+  const isMeant = (site: Place) =>
+    isOpen || (hasAll(PLACES, site) && (!site.customer_name || hasAll(PEOPLE, site)));
+  // Years of books have hundreds, of which he names few.
+  const scored = sites
+    .map(site => ({site, score: likeness(saidOf(site), site)}))
+    .filter(({site, score}) => score > 0 && isMeant(site));
   const most = Math.max(1, ...scored.map(({score}) => score));
   const best = scored.flatMap(({site, score}) => (score === most ? site : []));
   const inWork = best.filter(({status}) => status === 'active');
