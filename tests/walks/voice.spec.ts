@@ -421,23 +421,31 @@ test('a payment and a purchase that were told with the work are not lost', async
   await expectShown(page, 'получено 50 000 ₽');
 });
 
-test('who is asked about a payment as he books a day has booked it once that is saved', async ({
-  page,
-  standIn,
-}) => {
-  const {items, ...heard} = await openSite(page);
-  const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
-  const day = {...heard, items: [items[1]], writeoffs: [], buys: [], warnings: [], paid};
-  standIn.model.script('voice_output', day);
-  await giveConsent(page);
-  await button(page, 'Надиктовать выработку').click();
-  await dictate(page);
-  await button(page, 'Провести выработку').click();
-  await answer(page, 'Внесите и это', 'Платёж / расход');
-  await button(page, 'Сохранить').click();
-  await expectShown(page, 'Выручка 3 500 ₽');
-  await expectShown(page, 'получено 50 000 ₽');
-});
+for (const isLeft of [false, true]) {
+  test(`who is asked about a payment as he books a day ${isLeft ? 'and goes back without it presses again' : 'has booked it once that is saved'}`, async ({
+    page,
+    standIn,
+  }) => {
+    const {items, ...heard} = await openSite(page);
+    const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
+    const day = {...heard, items: [items[1]], writeoffs: [], buys: [], warnings: [], paid};
+    standIn.model.script('voice_output', day);
+    await giveConsent(page);
+    await button(page, 'Надиктовать выработку').click();
+    await dictate(page);
+    await button(page, 'Провести выработку').click();
+    await answer(page, 'Внесите и это', 'Платёж / расход');
+    if (isLeft) {
+      // He may have seen something to mend first.
+      await page.goBack();
+      await button(page, 'Платёж / расход').click();
+    }
+    await button(page, 'Сохранить').click();
+    if (isLeft) await button(page, 'Провести выработку').click();
+    await expectShown(page, 'Выручка 3 500 ₽');
+    await expectShown(page, 'получено 50 000 ₽');
+  });
+}
 
 test('a recording waits for consent, network, a limit and the server, and is never made again', async ({
   page,

@@ -1,5 +1,5 @@
 import {router, useFocusEffect} from 'expo-router';
-import {useCallback, useEffect, useRef} from 'react';
+import {useCallback, useEffect, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
@@ -100,16 +100,25 @@ export function FinishDictation({
       close();
     };
   }, [db, id, refreshQueueCounts]);
-  // Back from the form where the last of it was saved, he is done.
-  const latest = useLatest({goOn, askToPost: () => askToPost()});
+  const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);
+  const isEntered = left.length === 0 && hasUnbooked(draft);
+  const latest = useLatest({goOn, isEntered, askToPost: () => askToPost()});
   const wasLeft = useRef(false);
   const isPosting = useRef(false);
+  const [returns, setReturns] = useState(0);
   useFocusEffect(
     useCallback(() => {
+      // Back from the form where the last of it was saved, he is done.
       attempt(() => wasLeft.current && closeDone(db, id, seedDeps) && latest.current.goOn());
+      setReturns(count => count + 1);
       return () => void (wasLeft.current = true);
     }, [db, id, latest]),
   );
+  // He pressed the button, and comes back from entering what it asked for; if he hasn't, he goes on with the draft.
+  useEffect(() => {
+    if (latest.current.isEntered && isPosting.current) latest.current.askToPost();
+    isPosting.current = false;
+  }, [returns, latest]);
 
   const askToBook = useWorkQuestion();
   const book = (tx: Database, said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) =>
@@ -155,7 +164,6 @@ export function FinishDictation({
       // A correction may be all that he told of the other one.
       siteDoubt && !draft.items.some(line => line.corrects) ? waysTo(siteDoubt.buttons) : {},
     );
-  const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);
   const askAboutMoney = () => {
     const texts = left.map(({text}) => text);
     const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
@@ -188,13 +196,6 @@ export function FinishDictation({
       {text: 'Вернуться', style: 'cancel'},
     ]);
   };
-
-  // He pressed the button, and has entered since what it asked for.
-  const isEntered = left.length === 0 && hasUnbooked(draft);
-  useEffect(() => {
-    if (isEntered && isPosting.current) latest.current.askToPost();
-    isPosting.current = false;
-  }, [isEntered, draft.items, draft.writeoffs, latest]);
 
   const discard = useSave(
     () => {
