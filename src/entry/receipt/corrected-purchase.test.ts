@@ -7,7 +7,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {purchaseLines, withoutReturned} from '#/entry/purchase/purchase-form';
 import {openPurchase} from '#/entry/purchase/purchase-record';
-import {correctionOf, openCorrections, returnedOn} from './corrected-purchase';
+import {boughtOfTotal, correctionOf, openCorrections, returnedOn} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 import {onCard, receiptLines, takenLines} from './receipt-lines';
 
@@ -115,6 +115,27 @@ test.each<[string, is: number, was: number, [was: number, is: number] | null]>([
     expect(found ? [was, is] : was).toEqual(found ?? undefined);
   },
 );
+
+test('of two places that got as much on one day, the one that he names is corrected', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const card = {id: material({name: 'Кабель', unit: 'м'}), name: 'Кабель', unit: 'м'};
+  const [day, site] = ['2026-03-05', object()];
+  for (const [hour, place] of [null, site, null].entries()) {
+    deps.at(`${day}T1${hour}:00:00.000Z`);
+    buy(card.id, place ? 100 : 50, 90_00, place, {doc_date: day});
+  }
+  const item = receiptItem({material_match: card.id, unit: 'м', qty: 150, price: 0});
+  const [line] = receiptLines([item], [card], false);
+  for (const [place, is] of [
+    [null, 100],
+    [site, 150],
+  ] as const) {
+    // prettier-ignore
+    const was = boughtOfTotal(db, line!, day, place);
+    const found = correctionOf(db, {...line!, corrects: {was, place}}, 'м', day);
+    expect([was, found]).toMatchObject([100, {place, is, isMisplaced: false}]);
+  }
+});
 
 test('a material that stands on two lines is corrected as a whole', () => {
   const {db, deps, material} = openBooks();

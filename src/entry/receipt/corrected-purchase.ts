@@ -138,7 +138,10 @@ export function correctionOf(
     // What was bought in two parts, or booked twice, he tells as one.
     const isMeant = (one: Bought) =>
       one.was === old || (sumWith(one) === old && one.was + qty >= old);
-    const found = before.filter(isMeant).at(-1);
+    const meant = before.filter(isMeant);
+    // As much may have gone to another object on that day.
+    const there = meant.filter(one => one.day === meant.at(-1)?.day && one.place === place);
+    const found = there.at(-1) ?? meant.at(-1);
     const ofDay = found?.was === old ? undefined : old;
     if (found) return {...corrected(found, roundQty(found.was + qty - old)), ofDay};
     return last?.was === qty ? corrected(last, qty) : null;
