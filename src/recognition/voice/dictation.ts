@@ -214,7 +214,9 @@ function backAgain<Line extends VoiceLine>(db: Database, lines: readonly Line[])
  * is as much as the last time.
  */
 function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
-  const {start, object, heard} = dictation;
+  const {start, object, heard, result} = dictation;
+  // Who doesn't name a volume may still have to measure it.
+  const isAsMuch = /столько|так\S+ же/i.test(result.transcript);
   let {note} = start;
   const items = start.items.map(line => {
     if (!line.isFurther || line.corrects) return line;
@@ -229,7 +231,7 @@ function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
     return {
       ...line,
       ...(price && {price: kopecksToInput(price)}),
-      ...(last && correctedQty(line) === 0 && {qty: qtyToInput(last.qty)}),
+      ...(isAsMuch && last && correctedQty(line) === 0 && {qty: qtyToInput(last.qty)}),
     };
   });
   return withWorks(db, {...start, note}, items, heard, object.id);

@@ -348,8 +348,12 @@ test('as much again is as much as the last time in that room', () => {
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 6]], [], {room: 'Кухня'})());
   book(dictate('2026-03-09T15:00:00.000Z', [[socket, 4]], [], {room: 'Зал'})());
   const told: Told = [[socket, 0, {is_further: true}]];
-  const {start} = dictate('2026-03-10T15:00:00.000Z', told, [], {room: 'кухня'})();
-  expect([...start.items, ...start.writeoffs].map(({qty}) => qty)).toEqual(['6', '12']);
+  const filled = (transcript: string) => {
+    const {start} = dictate('2026-03-10T15:00:00.000Z', told, [], {room: 'кухня', transcript})();
+    return [...start.items, ...start.writeoffs].map(({qty}) => qty);
+  };
+  expect(filled('на кухне ещё столько же')).toEqual(['6', '12']);
+  expect(filled('на кухне ещё розетки, сколько - завтра посчитаю')).toEqual(['0']);
 });
 
 test('a work that was new on the first day is known on the next, told in the same breath', () => {
@@ -359,7 +363,8 @@ test('a work that was new on the first day is known on the next, told in the sam
     ['', 10, {...work, work_match: null, work_date: '2026-03-09'}],
     ['', 0, {...work, work_match: null, work_date: '2026-03-10', is_further: true}],
   ];
-  const first = dictate('2026-03-10T17:00:00.000Z', told, [])();
+  const said = {transcript: 'вчера десять метров молдингов, сегодня ещё столько же'};
+  const first = dictate('2026-03-10T17:00:00.000Z', told, [], said)();
   const price = {name: 'Молдинги', unit: 'м', price: 300_00} as const;
   const id = addObjectWork(db, house, price, deps);
   const norm = {work_type_id: workTypes(db, [{object_work_id: id, qty: 1}]).get(id)!};
