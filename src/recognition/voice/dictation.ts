@@ -218,8 +218,12 @@ function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
   // Who doesn't name a volume may still have to measure it.
   const isAsMuch = /столько|так\S+ же/i.test(result.transcript);
   let {note} = start;
-  const items = start.items.map(line => {
+  const items = start.items.map((line, index) => {
     if (!line.isFurther || line.corrects) return line;
+    const beside = start.items
+      .slice(0, index)
+      .reverse()
+      .find(one => one.work_match === line.work_match && one.room === line.room);
     const told = toldSoFar(db, dictation, line)
       .filter(({object_id}) => object_id === object.id)
       .sort((a, b) => (a.day + a.told_at < b.day + b.told_at ? 1 : -1));
@@ -231,7 +235,7 @@ function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
     return {
       ...line,
       ...(price && {price: kopecksToInput(price)}),
-      ...(isAsMuch && last && correctedQty(line) === 0 && {qty: qtyToInput(last.qty)}),
+      ...(isAsMuch && correctedQty(line) === 0 && {qty: beside?.qty ?? qtyToInput(last?.qty ?? 0)}),
     };
   });
   return withWorks(db, {...start, note}, items, heard, object.id);

@@ -454,6 +454,17 @@ test('material that was told without its place was used where the work takes it'
   expect(all.map(inWords)).toEqual(['Дом 13: 1 / ', 'Гараж 13: 2 / 7']);
 });
 
+test('a payment of last week is corrected also beside work of several days', () => {
+  const {db, deps, house, socket, dictate} = openToldDays();
+  const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;
+  const id = createCashOp(db, {...payment, amount: 30_000_00, op_date: MONDAY}, deps);
+  const works: Told = [[socket, 1], [socket, 2, {work_date: THURSDAY}]]; // prettier-ignore
+  const paid = [{words: 'перевела не 30, а 25', sum: 25_000_00, was_sum: 30_000_00}];
+  const {result} = dictate(NOW, works, [], {paid})();
+  const [told] = toldMoney(db, result, 'paid', {day: TODAY, objectId: house}, {});
+  expect(told?.corrects?.id).toBe(id);
+});
+
 test('a payment is known in the books, whether the material of the day names it or not', () => {
   const {db, deps, house, socket, tape, dictate} = openToldDays();
   const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;

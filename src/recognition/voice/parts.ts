@@ -196,7 +196,8 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
     const object_id = isSeveral ? meant : here;
     const ofFirst = <Line>(lines: readonly Line[] = []) => (index === 0 ? lines : []);
     const moneyOf = (sums?: readonly ToldSum[]) =>
-      ofFirst(sums).map(one => ({...one, day: one.day ?? paidOn}));
+      // When a corrected one was paid, he hasn't said.
+      ofFirst(sums).map(one => ({...one, day: one.day ?? (one.was_sum ? null : paidOn)}));
     const items = object_id === here ? part.items : worksOn(db, object_id, part.items);
     const money = {paid: moneyOf(told.paid), bought: moneyOf(told.bought)};
     // In restored books, too, each is told from the others by its words.

@@ -354,6 +354,8 @@ test('as much again is as much as the last time in that room', () => {
   };
   expect(filled('на кухне ещё столько же')).toEqual(['6', '12']);
   expect(filled('на кухне ещё розетки, сколько - завтра посчитаю')).toEqual(['0']);
+  told.unshift([socket, 18]);
+  expect(filled('восемнадцать розеток, и там же ещё столько же')).toEqual(['18', '18']);
 });
 
 test('a work that was new on the first day is known on the next, told in the same breath', () => {
