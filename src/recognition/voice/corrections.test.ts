@@ -152,7 +152,7 @@ test('what is corrected may be a work that only another object has', () => {
 });
 
 test('a payment that was told alone is done once it is entered from there', () => {
-  const {db, deps, dictate} = openToldDays();
+  const {db, deps, garage, dictate} = openToldDays();
   const paid = [{words: 'дали аванс', sum: 5000_00}];
   const {job, object, start} = dictate('2026-03-10T17:00:00.000Z', [], [], {paid})();
   const advance = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
@@ -161,6 +161,8 @@ test('a payment that was told alone is done once it is entered from there', () =
   deps.at('2026-03-10T18:00:00.000Z');
   const fuel = {kind: 'out', category: 'fuel', op_date: '2026-03-10', amount: 2000_00} as const;
   createCashOp(db, fuel, deps);
+  // Another customer's.
+  createCashOp(db, {...advance, object_id: garage, amount: 7000_00}, deps);
   expect(closeDone(db, job.id, deps)).toBe(false);
   createCashOp(db, {...advance, object_id: object.id, amount: 5000_00}, deps);
   expect(closeDone(db, job.id, deps)).toBe(true);

@@ -73,11 +73,12 @@ function hasCome(
   since: string,
   {sum = null, words, is_expense}: ToldSum,
   others: readonly Money[],
+  isHisObject: (id: string | null) => boolean,
 ): boolean {
   const isOther = isOneOf(purchases.total, others);
   const isBought = and(gt(purchases.created_at, since), not(isOther));
   if (told === 'bought' && hasLive(db, purchases, isBought)) return true;
-  const {created_at, purchase_id, amount, kind, category, note} = cashOps;
+  const {created_at, purchase_id, amount, kind, category, note, object_id, deleted_at} = cashOps;
   // The form opens with his words.
   const isHis = words ? sql`instr(${note}, ${words}) > 0` : undefined;
   const way = eq(kind, told === 'bought' || is_expense ? 'out' : 'in');
@@ -88,7 +89,15 @@ function hasCome(
   // Fuel that was paid for since is no glue.
   const isOfSum = sum ? between(amount, ...aboutSum(sum)) : eq(category, 'other');
   const isSpent = told === 'bought' ? and(way, isOfSum) : undefined;
-  return hasLive(db, cashOps, and(gt(created_at, since), isMeant, isSpent));
+  const come = db
+    .select({object_id, note, kind})
+    .from(cashOps)
+    .where(and(gt(created_at, since), isNull(deleted_at), isMeant, isSpent))
+    .all();
+  // What another customer has paid since is none of it.
+  return come.some(
+    one => one.kind === 'out' || one.note?.includes(words) || isHisObject(one.object_id),
+  );
 }
 
 /** «Перевела за себя и за Геннадия» is entered for each of them. */
@@ -243,7 +252,7 @@ function isPaidBy(
   told: ToldSum,
   objectId: string,
   sites: readonly BuildingObject[],
-  {object_id}: Entered,
+  object_id: string | null,
 ): boolean {
   const customer = (id: string | null) => sites.find(site => site.id === id)?.customer_name || id;
   const site = siteOfMoney(db, 'paid', told, {id: objectId});
@@ -318,7 +327,7 @@ export function toldMoney(
       const isSpent = told === 'bought' || one.is_expense;
       return isSpent
         ? isSpentOn(one, spentOn(db, found))
-        : isPaidBy(db, one, objectId, sites, found);
+        : isPaidBy(db, one, objectId, sites, found.object_id);
     };
     // Others pay the same round sum, and his own may not be in the books yet.
     const mayBeWrong = (found: Entered) =>
@@ -347,7 +356,9 @@ export function toldMoney(
       since &&
       (changesPurchase
         ? isPurchaseCorrected(db, since)
-        : hasCome(db, told, since, {...rest, sum}, others));
+        : hasCome(db, told, since, {...rest, sum}, others, id =>
+            isPaidBy(db, {...rest, sum}, objectId, sites, id),
+          ));
     if (isDone) return [];
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const before = rest.is_return ? undefined : find({...rest, sum}, crew);
