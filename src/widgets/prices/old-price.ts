@@ -183,12 +183,13 @@ const amountOf = ({qty, unit, amount, corrected}: WorkAtOldPrice) =>
   `${qtyWithUnit(qty, unit)}: ${formatRub(amount)}, станет ${formatRub(corrected)}`;
 
 export function reportsText(db: Database, reports: readonly CountedReport[]): string {
-  const isAgreed = reports.some(({id, objectId}) => hasAgreedTo(db, objectId, id));
+  const agreed = reports.filter(({id, objectId}) => hasAgreedTo(db, objectId, id)).length;
   const text =
     reports.length > 1
       ? `отправленные отчёты (${reports.length})`
       : `отправленный отчёт за ${formatPeriod(reports[0]!)}`;
-  return isAgreed ? `${text} (заказчик уже принял или оплатил)` : text;
+  const which = agreed < reports.length ? `${agreed} из них ` : '';
+  return agreed > 0 ? `${text} (${which}заказчик уже принял или оплатил)` : text;
 }
 
 /** Where new versions of them are made. */
