@@ -125,7 +125,8 @@ type RecognisedProps = {
 function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps) {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
-  const toTab = useToTab();
+  // A dictated day that told of the purchase is yet to be booked.
+  const toTab = useToTab('confirm/voice/[id]');
   const texts = TEXTS[opened.from === 'package' ? 'package' : 'document'];
 
   const keep = useCallback(

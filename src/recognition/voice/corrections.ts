@@ -316,12 +316,11 @@ export const openCorrections = <Line extends ToldLine>(
 /** Whether all that was told stands in the books by now. What is there is done, also for who leaves it without a word. */
 export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boolean {
   const told = openDictation(db, jobId);
-  if (!told) return false;
+  if (!told || !isDoneElsewhere(told.start)) return false;
   const {job, object, result, start} = told;
   const answer = {...result, paid: paidAsCorrected(db, told)};
   const at = {day: capturedOn(job), objectId: object.id};
   const isDone =
-    isDoneElsewhere(start) &&
     openCorrections<ToldLine>(db, [...start.items, ...start.writeoffs]).length === 0 &&
     (['paid', 'bought'] as const).every(what =>
       toldMoney(db, answer, what, at, start).every(({words}) => words === ''),

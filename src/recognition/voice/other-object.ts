@@ -142,9 +142,8 @@ const NO_NAME = /^(заказчи|хозя|клиент)/i;
 /** Of the objects of who has paid, those that his words name, or whose bill it was. */
 function sitesOfPayer(
   db: Database,
-  payer: Said,
+  {payer, is_bill}: ToldSum,
   paidFor: string,
-  is_bill: boolean | undefined,
   sites: readonly BuildingObject[],
 ): BuildingObject[] {
   // «Не Наталья, а Оля» names two, and only one has paid.
@@ -168,15 +167,16 @@ function sitesOfPayer(
 export function siteOfMoney(
   db: Database,
   told: ToldMoney,
-  {words, is_expense, payer, site: named, is_bill}: ToldSum,
+  sum: ToldSum,
   here: {id: string},
 ): {id: string} | null {
+  const {words, is_expense, payer, site: named} = sum;
   const paidFor = named ?? inPassing(words);
   if (told === 'bought' && /на склад(?!е)/i.test(paidFor)) return null;
   if (told === 'bought') return siteMeant(paidFor, here, listObjects(db)) ?? here;
   const sites = payingSites(db, here);
   if (!is_expense) {
-    const likely = sitesOfPayer(db, payer, paidFor, is_bill, sites);
+    const likely = sitesOfPayer(db, sum, paidFor, sites);
     const ofPayer = likely.find(({id}) => id === here.id) ?? (likely.length > 1 ? null : likely[0]);
     const site = ofPayer === undefined ? siteOf(paidFor, here, sites) : ofPayer;
     const isKnown = (site: Site) =>
