@@ -20,7 +20,6 @@ import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title, Warning} from '#/ui/kit/Text';
-import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
@@ -37,7 +36,7 @@ import {openCorrections} from './corrections';
 import type {Dictation, ToldLine} from './dictation';
 import {openDictation, pricedWorks, waitingBefore} from './dictation';
 import type {VoiceConfirmDraft, VoiceWriteoffLine} from './draft';
-import {hasRest, included, isIdle, leadsToRecord, liveId} from './draft';
+import {included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
@@ -191,20 +190,6 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             proposeWork={proposeWork}
           />
         ),
-      )}
-      {hasRest(draft) && (
-        <Card>
-          <Toggle
-            label="Снятые работы - за другой день или с другого объекта"
-            hint={
-              draft.keepsRest
-                ? 'Останутся черновиком: откройте его, поправьте дату или объект и проведите.'
-                : 'Сейчас они не сохранятся. Включите, и они останутся черновиком.'
-            }
-            value={draft.keepsRest ?? false}
-            onChange={keepsRest => form.change({keepsRest})}
-          />
-        </Card>
       )}
       <Card>
         <Row label="Итого выработка" value={total === null ? '-' : formatRub(total)} strong />

@@ -39,16 +39,8 @@ import type {Dictation, PricedWork, ToldLine} from './dictation';
 import {openCorrections} from './corrections';
 import {cardOf, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {
-  agreedPrices,
-  hasWork,
-  included,
-  isDoneElsewhere,
-  liveId,
-  switchedOff,
-  writtenOff,
-} from './draft';
-import {toldMaterial, withWorks, workOf} from './followed-writeoffs';
+import {agreedPrices, hasWork, included, isDoneElsewhere, liveId, writtenOff} from './draft';
+import {toldMaterial, workOf} from './followed-writeoffs';
 import {shareMaterial} from './shared-material';
 
 type Live = readonly {id: string}[];
@@ -277,7 +269,7 @@ export function postDictation(
   const {job, object} = dictation;
   // Corrections that stand have closed it by themselves.
   if (isDoneElsewhere(draft) && !liveJob(db, job.id)) return [];
-  const rest = restOf(db, dictation, draft);
+  const rest = restOf(db, draft);
   const book = (tx: Database) => {
     const materials = listMaterials(tx);
     const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
@@ -297,28 +289,14 @@ export function postDictation(
   return rest ? photos : [...jobFiles(job), ...photos];
 }
 
-/** What stays once the draft is booked: corrections that wait, and what is left for another day or object. */
-function restOf(
-  db: Database,
-  {object}: Dictation,
-  draft: VoiceConfirmDraft,
-): VoiceConfirmDraft | null {
-  const others = draft.keepsRest ? switchedOff(draft.items) : [];
-  const otherUse = others.length > 0 ? switchedOff(draft.writeoffs) : [];
-  const items = [
-    ...others.map(line => ({...line, include: true})),
-    ...openCorrections(db, draft.items),
-  ];
-  const writeoffs = [
-    ...otherUse
-      .filter(({normOf}) => !normOf)
-      .map(line => ({...line, include: true, qtyFor: undefined})),
-    ...openCorrections(db, draft.writeoffs),
-  ];
+/** What stays once the draft is booked: corrections that wait. */
+function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | null {
+  const items = openCorrections(db, draft.items);
+  const writeoffs = openCorrections(db, draft.writeoffs);
   if (items.length + writeoffs.length === 0) return null;
   const {date, note, wentToEnter} = draft;
-  const rest = {date, note, wentToEnter, writeoffs, agreed: agreedPrices(draft)};
-  return withWorks(db, {...rest, items: [], photos: [], buys: []}, items, [], object.id);
+  const agreed = agreedPrices(draft);
+  return {date, note, wentToEnter, items, writeoffs, photos: [], buys: [], agreed};
 }
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;

@@ -113,8 +113,6 @@ export interface VoiceConfirmDraft {
   photos: readonly string[];
   note: string;
   buys: readonly VoiceBuyDraft[];
-  /** What is switched off was done on another day or object, and waits to be booked there. */
-  keepsRest?: boolean;
   /** When the user went to enter what was told of payments and purchases. */
   wentToEnter?: Readonly<Record<string, string>>;
   /** The records that it told again, and holds nothing of any more. */
@@ -363,20 +361,9 @@ export const agreedPrices = ({
   ...included(items).filter(line => line.updatePrice),
 ];
 
-/** What may have been done on another day or object: what the books have already was not. */
-export function switchedOff<Line extends VoiceLine>(lines: readonly Line[]): Line[] {
-  return lines.filter(line => !line.include && !line.isRecorded && !line.corrects);
-}
-
-/** Some of the works are switched off, and others aren't. */
-export function hasRest({items}: VoiceConfirmDraft): boolean {
-  return included(items).length > 0 && switchedOff(items).length > 0;
-}
-
-/** There is more in it than the books have: here, for another day or object, or to be bought. */
+/** There is more in it than the books have. */
 export function hasUnbooked(draft: VoiceConfirmDraft): boolean {
-  const isOfOther = draft.keepsRest === true && switchedOff(draft.items).length > 0;
-  return isOfOther || hasWork(draft) || included(draft.buys).length > 0;
+  return hasWork(draft) || included(draft.buys).length > 0;
 }
 
 /** What is switched on, but for material that only a work needed which isn't there any more. */

@@ -1,18 +1,17 @@
 import {expect, test} from 'vitest';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
-import {enqueueJob, liveJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
-import {recordedWork} from '#/ledger/output/recorded-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {postDictation, saidWork} from './booking';
+import {postDictation} from './booking';
 import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
-import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
+import {staleWriteoffs, withWorks} from './followed-writeoffs';
 import {moveDictation, siteOfMoney} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
@@ -86,35 +85,6 @@ test('a wish that is put right is that of the object to which the day has gone',
     [house, 3],
     [garage, 5],
   ]);
-});
-
-test('of a day that was told for two objects, each gets its own', () => {
-  const {db, deps, house, garage, id, open, works} = dictated();
-  const {start} = open();
-  const ofHouse = {...start, items: changedLine(start.items, 0, {include: false}), keepsRest: true};
-  expect(postDictation(db, open(), ofHouse, '2026-03-10', deps)).toEqual([]);
-  expect(works()).toEqual([['Штроба', '450']]);
-  moveDictation(db, open(), open().start, garage, deps);
-  postDictation(db, open(), open().start, '2026-03-10', deps);
-  expect(listOutputs(db).map(({object_id, total}) => [object_id, total])).toEqual([
-    [garage, 1000_00],
-    [house, 1250_00],
-  ]);
-  expect(liveJob(db, id)).toBeNull();
-});
-
-test('what the books had already is no part of what stays for another object', () => {
-  const {db, deps, house, id, open, works, work} = dictated();
-  const [chase, , lamp] = open().start.items;
-  work(house, chase!.work_match!, {items: [{object_work_id: chase!.work_match!, qty: 2}]});
-  const start = {...open().start, items: changedLine(open().start.items, 2, {include: false})};
-  const [said] = saidWork(db, open(), start, '2026-03-10');
-  const recorded = recordedWork(db, said!)!;
-  const left = withoutRecorded(db, {...start, keepsRest: true}, recorded, open().heard);
-  postDictation(db, open(), left, '2026-03-10', deps);
-  expect(works()).toEqual([['Люстра', '900']]);
-  expect(open().start.items).toMatchObject([{work_match: lamp!.work_match, include: true}]);
-  expect(liveJob(db, id)).not.toBeNull();
 });
 
 test('material is asked about only once no work of its volume is left', () => {

@@ -9,10 +9,8 @@ import {listOutputs} from '#/ledger/output/outputs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {expectPlacesMatchCards} from '../../../tests/books/books';
-import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
-import {openDictation} from './dictation';
-import {askAboutToldBeside, sitesLeft} from './told-beside';
+import {askAboutToldBeside} from './told-beside';
 
 const WISH = {material_match: null, qty: null, unit: null, who: 'self', due_date: null, note: null};
 
@@ -135,15 +133,4 @@ test('only the room that is called like the other object goes there', () => {
   expect(listOutputs(db).filter(({object_id}) => object_id === house)).toMatchObject([
     {note: 'Кухня'},
   ]);
-});
-
-test('what was put aside belongs to the other object that he named', () => {
-  const {db, house, garage, socket, breaker, dictate, book} = openToldDays();
-  const works: Told = [[socket, 2], [breaker, 1]]; // prettier-ignore
-  const told = dictate('2026-03-10T16:00:00.000Z', works, [], {site: 'в доме, в гараже'})();
-  const left = () => sitesLeft(db, openDictation(db, told.job.id)!).map(({id}) => id);
-  expect(left()).toEqual([house, garage]);
-  const items = told.start.items.map((line, i) => ({...line, include: i === 0}));
-  book(told, {...told.start, items, keepsRest: true});
-  expect(left()).toEqual([garage]);
 });

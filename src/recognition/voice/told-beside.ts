@@ -17,13 +17,11 @@ import {
   planOutputMove,
   updateOutput,
 } from '#/ledger/output/output-edits';
-import type {BuildingObject} from '#/ledger/objects/objects';
 import type {Output} from '#/ledger/output/outputs';
 import {writeoffsByHand} from '#/ledger/output/spent-without-work';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import type {Dictation} from './dictation';
 import {allSites, moveToldPrices} from './other-object';
 import type {Entered} from './told-money';
 import {paidAsCorrected, toldMoney} from './told-money';
@@ -116,15 +114,6 @@ function otherWorks(
     .where(and(isOfTelling, isNull(outputs.deleted_at)))
     .all();
 }
-
-/** Of the objects that he told of in one breath, those where none of its work stands yet. */
-export const sitesLeft = (
-  db: Database,
-  {job: {result_json: llm_raw}, result: {site}}: Pick<Dictation, 'job' | 'result'>,
-): BuildingObject[] =>
-  sitesCalled(site, allSites(db)).filter(
-    ({id}) => otherWorks(db, {llm_raw, object_id: id}).length === 0,
-  );
 
 const room = ({id, note, total, llm_raw}: Output, deps: ServiceDeps): Told => ({
   text: ['Работа', note && `«${note}»`, formatRub(total)].filter(Boolean).join(' '),

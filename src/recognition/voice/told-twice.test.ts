@@ -106,22 +106,6 @@ test('of material that the evening names for all rooms, what noon has used of it
   expect(included(left.writeoffs).map(({qty}) => qty)).toEqual(['1,5']);
 });
 
-test('a week that is told twice on one evening is known under whatever days it stands', () => {
-  const {db, socket, breaker, dictate, asked, book} = openToldDays();
-  const [first, second] = [{room: 'Класс 14'}, {room: 'Класс 15'}];
-  const sunday = dictate('2026-03-15T10:00:00.000Z', [[socket, 30, first], [breaker, 2, second]], [])(); // prettier-ignore
-  const items = changedLine(sunday.start.items, 1, {include: false});
-  book({...sunday, start: {...sunday.start, items, keepsRest: true, date: '2026-03-11'}});
-  const rest = openDictation(db, sunday.job.id)!;
-  const thursday = {...rest, start: {...rest.start, date: '2026-03-12'}};
-  expect(asked(thursday)).toBeNull();
-  book(thursday);
-  const again = (told: Told) => asked(dictate('2026-03-15T18:00:00.000Z', told, [])())?.text;
-  expect(again([[socket, 30, first]])).toMatch(/^11 марта/);
-  expect(again([[breaker, 2, second]])).toMatch(/^12 марта/);
-  expect(again([[socket, 12, first]])).toBeUndefined();
-});
-
 test('a week that is summed up on Sunday has what was told on its days', () => {
   const {db, socket, breaker, dictate, asked, book} = openToldDays();
   const [first, second] = [{room: 'Кабинет 12'}, {room: 'Кабинет 13'}];

@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {asSaid, siteOf, sitesLike, tellApart} from '#/domain';
+import {asSaid, siteOf, sitesCalled, sitesLike, tellApart} from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {closedPricesNote} from '#/ledger/prices/object-price-list';
@@ -11,7 +11,6 @@ import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {allSites} from './other-object';
-import {sitesLeft} from './told-beside';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -34,9 +33,8 @@ export function useSiteDoubt(
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
   // Where corrected work belongs, its card says.
   const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);
-  const named = draft.keepsRest || isCorrection ? null : site;
-  const [left] = useDbQuery(() => sitesLeft(db, dictation), [db, dictation], {still: true});
-  const [first, ...others] = named ? left : [];
+  const named = isCorrection ? null : site;
+  const [first, ...others] = sitesCalled(named, sites);
   const meant = first && others.length === 0 && first.id !== object.id ? first : null;
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(() => finished && closedPricesNote(db, finished), [db, finished]);
@@ -64,7 +62,6 @@ export function useSiteDoubt(
     return {text: said, buttons: isUnknown ? [...buttons, newObject] : buttons};
   }
   if (others.length === 0) return null;
-  const advice =
-    'Снимите работы и материал другого объекта и включите «Снятые работы»: они останутся черновиком.';
+  const advice = 'Снимите работы и материал другого объекта и расскажите о них отдельно.';
   return {text: `${called}. ${advice}`, buttons: []};
 }
