@@ -117,7 +117,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     if (isAll) dropDraft();
     else changeVolumes(old => onlyNew(old, again));
   };
-  const {askToPost, sheet} = useOutputPosting(form, {
+  const askToPost = useOutputPosting(form, {
     ...{works, writeoffs, setPosted},
     jobId: typedJob,
     leaveOut: mode === 'new' ? leaveOut : undefined,
@@ -236,7 +236,6 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           {!isEmptied && deletion}
         </>
       )}
-      {sheet}
     </Screen>
   );
 }

@@ -8,7 +8,6 @@ import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, requireVolumes} from '#/ledger/output/outputs';
 import {asKnownRoom} from '#/ledger/output/same-room';
 import {isBegun} from '#/ledger/prices/typed-work';
-import {moveToldPrices} from '#/recognition/voice/other-object';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
@@ -50,9 +49,7 @@ export function postOutput(
       const note = asKnownRoom(tx, input.object_id, input.note);
       return createOutput(tx, {...input, note}, deps);
     }
-    const {plan = []} = state.move ?? {};
-    updateOutput(tx, edited.output.id, input, deps, plan);
-    moveToldPrices(tx, edited.output, plan, items, deps);
+    updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
   });
 }
 

@@ -1,4 +1,3 @@
-import type {ReactNode} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {parseRuDate} from '#/domain';
@@ -7,7 +6,6 @@ import {getJob} from '#/ledger/jobs/jobs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {typedFromMemory} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
-import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {askAboutToldBeside} from '#/recognition/voice/told-beside';
 import {attempt} from '#/ui/errors/show-error';
@@ -17,8 +15,6 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
-import {correctedSince} from '#/widgets/prices/old-price';
-import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {OpenedOutput} from './open-output';
 import {outputInput} from './output-state';
 import {postOutput} from './post-output';
@@ -39,7 +35,7 @@ interface Filled {
 export function useOutputPosting(
   {opened, fields: state}: FollowedForm<OpenedOutput>,
   {works, writeoffs, jobId, setPosted, leaveOut}: Filled,
-): {askToPost: () => void; sheet: ReactNode} {
+): () => void {
   const db = useWorkspaceDb();
   const {edited} = opened;
   const {entry} = state;
@@ -50,26 +46,21 @@ export function useOutputPosting(
     const filled = {state, items, refused, writeoffs: beyondSpent(writeoffs.lines, spent)};
     postOutput(tx, opened, filled, seedDeps);
   };
-  const {askAbout, sheet} = useOldPriceQuestion(db);
   const post = useSave(
     (spent?: readonly WriteoffLine[]) => {
-      const sites = edited && state.move ? [edited.output.object_id, state.objectId ?? ''] : [];
-      const before = sites.map(site => listObjectPrice(db, site));
       book(tx => write(tx, spent));
       setPosted();
       const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
       removed.forEach(uri => deleteUnusedPhoto(db, uri));
-      return sites.flatMap((site, i) => correctedSince(db, site, before[i]!));
     },
-    // With a price that had been told for the wrong one.
-    corrected => {
-      const done = () => askAbout(corrected, () => leave('/'));
+    () => {
+      const done = () => leave('/');
       if (!edited || !state.move || !state.objectId) return done();
       const moved = {...edited.output, isNamed: opened.isWorkNamed};
       askAboutToldBeside(db, moved, state.objectId, {deps: seedDeps, attempt, done});
     },
   );
-  const askToPost = () => {
+  return () => {
     const entered = outputInput(state, works.lines, writeoffs.lines, null);
     const typedAt = typedFromMemory(entered.work_date, seedDeps.now());
     const said_at = jobId ? getJob(db, jobId)?.created_at : typedAt;
@@ -85,5 +76,4 @@ export function useOutputPosting(
       leaveOut,
     });
   };
-  return {askToPost, sheet};
 }

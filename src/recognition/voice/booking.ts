@@ -39,7 +39,7 @@ import type {Dictation, PricedWork, ToldLine} from './dictation';
 import {openCorrections} from './corrections';
 import {cardOf, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {agreedPrices, hasWork, included, isDoneElsewhere, liveId, writtenOff} from './draft';
+import {hasWork, included, isDoneElsewhere, liveId, writtenOff} from './draft';
 import {toldMaterial, workOf} from './followed-writeoffs';
 import {shareMaterial} from './shared-material';
 
@@ -295,8 +295,7 @@ function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | nul
   const writeoffs = openCorrections(db, draft.writeoffs);
   if (items.length + writeoffs.length === 0) return null;
   const {date, note, wentToEnter} = draft;
-  const agreed = agreedPrices(draft);
-  return {date, note, wentToEnter, items, writeoffs, photos: [], buys: [], agreed};
+  return {date, note, wentToEnter, items, writeoffs, photos: [], buys: []};
 }
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;

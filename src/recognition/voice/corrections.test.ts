@@ -23,7 +23,6 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {standing} from '#/ledger/trash/versions';
-import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -41,9 +40,7 @@ import {
   toldBefore,
 } from './corrections';
 import {openDictation, storeDraft} from './dictation';
-import type {VoiceWorkLine} from './draft';
 import {changedLine, isDoneElsewhere} from './draft';
-import {askAboutToldBeside} from './told-beside';
 
 /** The form as it opens. */
 function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {
@@ -831,70 +828,4 @@ test('material that a record has on two lines is asked about once', () => {
   const [line] = openCorrections(db, day.start.items);
   const asked = materialInDoubt(db, day, line!, toldBefore(db, day, line!).clear!);
   expect(asked).toMatchObject([{material_id: cable, qty: 12}]);
-});
-
-const AND_ON = {price: '400', updatePrice: true};
-
-test.each<[string, spoken: number, Partial<VoiceWorkLine>, object, right: number[]]>([
-  ['that holds on the object from then on', 400, AND_ON, {}, [400, 300, 400]],
-  ['that holds there, where a room of that day stays', 400, AND_ON, {room: 'зал'}, [400, 400, 350]],
-  [
-    'that holds from then on, told with a correction',
-    400,
-    AND_ON,
-    {is_correction: true},
-    [400, 300, 400],
-  ],
-  ['that holds for it alone', 400, {price: '400'}, {}, [400, 300, 350]],
-  ['that the wrong one had', 300, {}, {}, [300, 300, 350]],
-  ['that he has taken back', 400, {}, {}, [350, 300, 350]],
-])('work moves to its right object at a told price %s', (_, spoken, answer, more, right) => {
-  const {db, deps, house, socket, garage, garageSocket, dictate, book} = openToldDays();
-  const spoken_price = spoken * 100;
-  const works: Told = [[socket, 6, {spoken_price}]];
-  if (Object.keys(more).length > 0) works.push([socket, 2, {spoken_price, ...more}]);
-  const told = dictate('2026-03-09T10:00:00.000Z', works, [])();
-  const items = told.start.items.map(line => (line.include ? {...line, ...answer} : line));
-  storeDraft(db, told.job.id, {...told.start, items}, deps);
-  book(openDictation(db, told.job.id)!);
-  const record = listOutputs(db).find(({note}) => !note)!;
-  deps.at('2026-03-10T11:00:00.000Z');
-  save(db, openOutput(db, {editId: record.id, siteId: garage}, '2026-03-10')!, deps);
-  const [moved] = listOutputs(db, garage);
-  const prices = objectWorksByIds(db, [socket, garageSocket]);
-  const listed = [socket, garageSocket].map(id => {
-    return prices.find(line => line.object_work_id === id)!.price;
-  });
-  expect([moved!.total / 6, ...listed].map(sum => sum / 100)).toEqual(right);
-  // Back again.
-  deps.at('2026-03-10T12:00:00.000Z');
-  save(db, openOutput(db, {editId: moved!.id, siteId: house}, '2026-03-10')!, deps);
-  const again = listOutputs(db, house).find(({note}) => !note);
-  expect(again!.total).toBe(record.total);
-});
-
-test('a price that was told for all rooms leaves the wrong object with the last of them', () => {
-  const {db, deps, socket, garage, garageSocket, dictate, book} = openToldDays();
-  const works = ['зал', 'кухня'].map((room): Told[number] => {
-    return [socket, 2, {spoken_price: 400_00, room}];
-  });
-  const told = dictate('2026-03-09T10:00:00.000Z', works, [])();
-  const items = told.start.items.map(line => ({...line, ...AND_ON}));
-  storeDraft(db, told.job.id, {...told.start, items}, deps);
-  book(openDictation(db, told.job.id)!);
-  const [record] = listOutputs(db);
-  deps.at('2026-03-10T11:00:00.000Z');
-  const opened = openOutput(db, {editId: record!.id, siteId: garage}, '2026-03-10')!;
-  save(db, opened, deps);
-  const attempt = (write: () => void) => write();
-  askAboutToldBeside(db, opened.edited!.output, garage, {deps, attempt, done: () => {}});
-  const {id, buttons} = currentDialog()!;
-  closeDialog(id, buttons[0]);
-  const prices = objectWorksByIds(db, [socket, garageSocket]);
-  expect(new Map(prices.map(line => [line.object_work_id, line.price]))).toEqual(
-    new Map([
-      [socket, 300_00],
-      [garageSocket, 400_00],
-    ]),
-  );
 });

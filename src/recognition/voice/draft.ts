@@ -117,8 +117,6 @@ export interface VoiceConfirmDraft {
   wentToEnter?: Readonly<Record<string, string>>;
   /** The records that it told again, and holds nothing of any more. */
   leftOut?: readonly string[];
-  /** Booked already, at told prices that the object has from then on. */
-  agreed?: readonly VoiceWorkLine[];
   /** Payments and purchases were told, and no work. */
   isMoneyOnly?: boolean;
 }
@@ -351,15 +349,6 @@ export function chosenWork(
 export function included<Line extends {include: boolean}>(lines: readonly Line[]): Line[] {
   return lines.filter(line => line.include);
 }
-
-/** The works whose spoken price is the object's, too, once they are booked. */
-export const agreedPrices = ({
-  items,
-  agreed = [],
-}: Pick<VoiceConfirmDraft, 'items' | 'agreed'>): VoiceWorkLine[] => [
-  ...agreed,
-  ...included(items).filter(line => line.updatePrice),
-];
 
 /** There is more in it than the books have. */
 export function hasUnbooked(draft: VoiceConfirmDraft): boolean {

@@ -1,8 +1,8 @@
-import {and, eq, inArray, sql} from 'drizzle-orm';
+import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {hasAny, hasLive} from '#/db/has-rows';
-import {outputItems, outputs} from '#/db/schema/ledger';
+import {hasAny} from '#/db/has-rows';
+import {outputs} from '#/db/schema/ledger';
 import type {Said, Site} from '#/domain';
 import {
   asSaid,
@@ -11,29 +11,21 @@ import {
   nameScore,
   OBJECT_STATUSES,
   orCustomers,
-  parseRubles,
   siteMeant,
   siteOf,
   sitesLike,
 } from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
-import {jobDraft, jobsAnswered, liveJob, redirectJob} from '#/ledger/jobs/jobs';
+import {liveJob, redirectJob} from '#/ledger/jobs/jobs';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {listCashOps} from '#/ledger/money/cash';
 import {unsettledObjects} from '#/ledger/money/unsettled';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import type {OutputMoveLine} from '#/ledger/output/output-edits';
-import type {Output, OutputLine} from '#/ledger/output/outputs';
-import {
-  listObjectPrice,
-  objectWorksByIds,
-  setObjectWorkPrice,
-} from '#/ledger/prices/object-price-list';
+import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {agreedPrices, isConfirmDraft} from './draft';
 import {withUsual} from './followed-writeoffs';
 
 /**
@@ -72,40 +64,6 @@ export function moveDictation(
     redirectJob(tx, job.id, objectId);
     storeDraft(tx, job.id, {...draft, items, writeoffs}, deps);
   });
-}
-
-/**
- * «Сказанная, и дальше на объекте» meant the object where the work really was: once its record stands there, its
- * price list has that price, and the wrong one its old price again. Part of the caller's transaction.
- */
-export function moveToldPrices(
-  tx: Database,
-  {llm_raw}: Pick<Output, 'llm_raw'>,
-  plan: readonly OutputMoveLine[],
-  items: readonly OutputLine[],
-  deps: ServiceDeps,
-): void {
-  const [job] = jobsAnswered(tx, [{llm_raw}]).get(llm_raw) ?? [];
-  const told = job && jobDraft(job, isConfirmDraft);
-  for (const {work_match, spoken, listed = ''} of told ? agreedPrices(told) : []) {
-    const work = plan.find(line => line.from_object_work_id === work_match);
-    const old = parseRubles(listed);
-    if (!work || spoken === null || old === null) continue;
-    const {from_object_work_id: here, to_object_work_id: there} = work;
-    // It may have got another price since, and another room of that day may have been done there.
-    const [now] = objectWorksByIds(tx, [here]);
-    if (now?.price !== spoken || hasToldWork(tx, here, llm_raw)) continue;
-    setObjectWorkPrice(tx, here, old, deps);
-    const isKept = items.some(line => line.object_work_id === there && line.price === spoken);
-    if (there && isKept) setObjectWorkPrice(tx, there, spoken, deps);
-  }
-}
-
-function hasToldWork(db: Database, lineId: string, llm_raw: string | null): boolean {
-  const {output_id, object_work_id} = outputItems;
-  const records = db.select({id: output_id}).from(outputItems).where(eq(object_work_id, lineId));
-  const isOfTelling = eq(outputs.llm_raw, llm_raw ?? '');
-  return hasLive(db, outputs, and(isOfTelling, inArray(outputs.id, records)));
 }
 
 /** A finished one is called about leaks, and pays late. */

@@ -22,7 +22,7 @@ import {writeoffsByHand} from '#/ledger/output/spent-without-work';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {allSites, moveToldPrices} from './other-object';
+import {allSites} from './other-object';
 import type {Entered} from './told-money';
 import {paidAsCorrected, toldMoney} from './told-money';
 
@@ -115,13 +115,12 @@ function otherWorks(
     .all();
 }
 
-const room = ({id, note, total, llm_raw}: Output, deps: ServiceDeps): Told => ({
+const room = ({id, note, total}: Output, deps: ServiceDeps): Told => ({
   text: ['Работа', note && `«${note}»`, formatRub(total)].filter(Boolean).join(' '),
   takeTo(tx, to) {
     const recorded = getOutputForEdit(tx, id)!;
     const moves = planOutputMove(tx, recorded.items, to, recorded.output);
-    const moved = updateOutput(tx, id, {...asSaved(recorded), object_id: to}, deps, moves);
-    moveToldPrices(tx, {llm_raw}, moves, getOutputForEdit(tx, moved)!.items, deps);
+    updateOutput(tx, id, {...asSaved(recorded), object_id: to}, deps, moves);
   },
 });
 
