@@ -639,7 +639,7 @@ test('what was bought on two days is booked one after the other', async ({page, 
   await expect(page).toHaveURL(/\/warehouse$/);
 });
 
-test('a work goes to its right object with its told price, and with the material that he says', async ({
+test('a work goes to its right object with its told price, and material that may be of another one stays', async ({
   page,
   standIn,
 }) => {
@@ -675,7 +675,6 @@ test('a work goes to its right object with its told price, and with the material
   await tell();
   await page.getByRole('radio', {name: /· 20\sм$/}).click();
   await button(page, /^Исправить: Дом → Гараж$/).click();
-  await answer(page, '«Эмаль», 5 м', 'На эту, уходит с ней');
   await button(page, 'Сохранить изменения').click();
   await expect(page).toHaveURL(/\/object\//);
   const booked = await page.evaluate(() =>
@@ -687,8 +686,8 @@ test('a work goes to its right object with its told price, and with the material
       .map(row => Object.values(row)),
   );
   expect(booked).toEqual([
-    ['Гараж', 2200_00, 5],
-    ['Дом', 3500_00, null],
+    ['Гараж', 2200_00, null],
+    ['Дом', 3500_00, 5],
   ]);
   const waiting = () =>
     app.expoDb.getAllSync('SELECT id FROM llm_jobs WHERE deleted_at IS NULL').length;

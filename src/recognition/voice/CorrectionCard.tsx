@@ -5,7 +5,6 @@ import type {Money} from '#/domain';
 import {dayInWords, formatRub, inLine, qtyWithUnit} from '#/domain';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
-import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -21,7 +20,6 @@ import {
   correctDraft,
   formToCorrect,
   goesOn,
-  materialInDoubt,
   mayBeObjectPrice,
   toldBefore,
 } from './corrections';
@@ -68,8 +66,8 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   // What only another object has is to be chosen here.
   const asNew = {corrects: undefined, include: true, ...(!card && {work_match: null})};
   const setDone = () => onChange(key, {isRecorded: true});
-  const openRecord = (told: ToldBefore, along: ReadonlySet<string>) => {
-    const {to, params} = formToCorrect(db, dictation, line, told, seedDeps, along);
+  const openRecord = (told: ToldBefore) => {
+    const {to, params} = formToCorrect(db, dictation, line, told, seedDeps);
     if (!goesOn(told, known)) onChange(key, {corrects: {...corrects, record: params.editId, to}});
     router.push({pathname: told.by_hand ? '/writeoff/new' : '/output/new', params});
   };
@@ -83,7 +81,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
       correctDraft(db, told, seedDeps);
       if (!goesOn(told, known)) setDone();
     } else if (told) {
-      askAlong(materialInDoubt(db, dictation, line, told), along => openRecord(told, along));
+      openRecord(told);
     }
   };
   return (
@@ -134,26 +132,6 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
       )}
       {sheet}
     </WarnCard>
-  );
-}
-
-/** Asks of each material whether it goes with the work; `open` gets those that do. */
-function askAlong(
-  [first, ...others]: ReturnType<typeof materialInDoubt>,
-  open: (along: ReadonlySet<string>) => void,
-  along: ReadonlySet<string> = new Set(),
-): void {
-  if (!first) return void attempt(() => open(along));
-  const {material_id, name, qty, unit} = first;
-  const go = () => askAlong(others, open, new Set([...along, material_id]));
-  appAlert(
-    'Материал уходит с работой?',
-    `«${name}», ${qtyWithUnit(qty, unit)}: ушло на эту работу или на остальные в той же записи?`,
-    [
-      {text: 'На эту, уходит с ней', onPress: go},
-      {text: 'На остальные, остаётся', onPress: () => askAlong(others, open, along)},
-      {text: 'Отмена', style: 'cancel'},
-    ],
   );
 }
 

@@ -18,7 +18,7 @@ import {
   updateOutput,
 } from '#/ledger/output/output-edits';
 import {workTypes} from '#/ledger/output/norm-material';
-import {createOutput, listOutputs} from '#/ledger/output/outputs';
+import {listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -34,7 +34,6 @@ import {
   correctDraft,
   formToCorrect,
   goesOn,
-  materialInDoubt,
   mayBeObjectPrice,
   openCorrections,
   toldBefore,
@@ -779,15 +778,14 @@ test.each<[string, (days: Days, record: string) => void]>([
 });
 
 test.each([
-  ['called like it', 'Шпаклёвка финишная', {}, false, 50],
-  ['that its norm asks for, however much it was', 'Эмаль', {goes: 0.25}, false, 50],
-  ['that both norms ask for, by its own', 'Эмаль', {goes: 0.25, stays: 1}, false, 6],
-  ['that both have saved on, in proportion', 'Эмаль', {goes: 2, stays: 8}, false, 30],
-  ['called like the other work', 'Розетка белая', {}, false, 0],
-  ['that the norm of the other work asks for', 'Шпаклёвка', {stays: 1}, false, 0],
-  ['of which nothing tells, if he says so', 'Эмаль', {}, true, 50],
-  ['called like both works, if he says so', 'Краска для стен', {}, true, 50],
-])('a work that goes to another object takes material along %s', (_, name, norms, asks, goes) => {
+  ['called like it', 'Шпаклёвка финишная', {}, 50],
+  ['that its norm asks for, however much it was', 'Эмаль', {goes: 0.25}, 50],
+  ['that both norms ask for, by its own', 'Эмаль', {goes: 0.25, stays: 1}, 6],
+  ['that both have saved on, in proportion', 'Эмаль', {goes: 2, stays: 8}, 30],
+  ['called like the other work', 'Розетка белая', {}, 0],
+  ['that the norm of the other work asks for', 'Шпаклёвка', {stays: 1}, 0],
+  ['of which nothing tells', 'Эмаль', {}, 0],
+])('a work that goes to another object takes material along %s', (_, name, norms, goes) => {
   const {db, deps, house, socket, workType, priced, material, buy, dictate, book} = openToldDays();
   const {work_type_id: sockets} = objectWorksByIds(db, [socket])[0]!;
   const types = {stays: sockets, goes: workType('Шпаклёвка стен')};
@@ -807,25 +805,10 @@ test.each([
   })();
   const [line] = openCorrections(db, day.start.items);
   const {clear} = toldBefore(db, day, line!);
-  const asked = materialInDoubt(db, day, line!, clear!);
-  expect(asked.map(one => one.name)).toEqual(asks ? [name] : []);
   deps.at('2026-03-10T11:00:00.000Z');
-  const {params} = formToCorrect(db, day, line!, clear!, deps, new Set([card]));
+  const {params} = formToCorrect(db, day, line!, clear!, deps);
   const used = (id: string) => getOutputForEdit(db, id)!.writeoffs.map(({qty}) => qty);
   const [left] = listOutputs(db).filter(({id}) => id !== params.editId);
   expect([used(params.editId), used(left!.id)]).toEqual([[goes], [50 - goes]].map(qtys => qtys.filter(Boolean))); // prettier-ignore
   expect(openOutput(db, params, '2026-03-10')!.start.entry.wo).toEqual(goes ? {[card]: String(goes)} : {}); // prettier-ignore
-});
-
-test('material that a record has on two lines is asked about once', () => {
-  const {db, deps, house, socket, breaker, cable, dictate} = openToldDays();
-  const work_date = '2026-03-09';
-  const items = [socket, breaker].map(object_work_id => ({object_work_id, qty: 4}));
-  const writeoffs = [10, 2].map(qty => ({material_id: cable, qty}));
-  createOutput(db, {object_id: house, work_date, items, writeoffs}, deps);
-  const wrong: Told = [[socket, 0, {is_correction: true}]];
-  const day = dictate('2026-03-10T10:00:00.000Z', wrong, [], {site: 'в гараже', work_date})();
-  const [line] = openCorrections(db, day.start.items);
-  const asked = materialInDoubt(db, day, line!, toldBefore(db, day, line!).clear!);
-  expect(asked).toMatchObject([{material_id: cable, qty: 12}]);
 });

@@ -8,7 +8,6 @@ import {capturedOn, discardJob} from '#/ledger/jobs/jobs';
 import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
-import {getOutputDetails} from '#/ledger/output/outputs';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {carriedSoFar} from '#/ledger/stock/given-material';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -255,53 +254,30 @@ export function canCorrect(db: Database, {result}: Dictation, told: ToldBefore):
   return !workDate || !waiting || included(openDictation(db, id)?.start.items ?? []).length === 1;
 }
 
-/** Of the record's material, what its work has used that goes to another place than the rest. */
-function usedForIt(db: Database, {id, line}: ToldBefore) {
+/** Of the record's material, what its work has used that goes to another place than the rest. What may be of either stays. */
+function usedForIt(db: Database, {id, line}: ToldBefore): OutputMaterial[] {
   const {output, items, writeoffs} = getOutputForEdit(db, id)!;
   const [own, others] = [true, false].map(isIt => items.filter(one => (one.id === line) === isIt));
   const {shares, unclear} = shareMaterial(db, output.object_id, [own!, others!], writeoffs);
-  return {used: shares[0]!, unclear: others!.length > 0 ? unclear : []};
+  const isOpen = ({material_id}: OutputMaterial) =>
+    others!.length > 0 && unclear.includes(material_id);
+  return shares[0]!.filter(one => !isOpen(one));
 }
 
-/** What may go to another customer with the work: only the user knows. */
-export function materialInDoubt(
-  db: Database,
-  dictation: Dictation,
-  line: ToldLine,
-  told: ToldBefore,
-) {
-  const isGoing = rightPlace(told).siteId && canCorrect(db, dictation, told);
-  if (!isGoing || isWholeRecord(line)) return [];
-  const {used, unclear} = usedForIt(db, told);
-  const {writeoffs} = getOutputDetails(db, told.id);
-  return used.flatMap(({material_id: id, qty}) =>
-    unclear.includes(id) ? {...writeoffs.find(one => one.material_id === id)!, qty} : [],
-  );
-}
-
-/**
- * The form of its record, with all filled in; a work that was done elsewhere than the rest has a record of its own.
- * Of the material that is in doubt it takes `along` what he says.
- */
+/** The form of its record, with all filled in; a work that was done elsewhere than the rest has a record of its own. */
 export function formToCorrect(
   db: Database,
   dictation: Dictation,
   line: ToldLine,
   told: ToldBefore,
   deps: ServiceDeps,
-  along: ReadonlySet<string> = new Set(),
 ) {
   const {id, card: lineId, is, beside} = told;
   const to = rightPlace(told);
   if (!canCorrect(db, dictation, told)) return {to, params: {editId: id}};
   if (isWholeRecord(line)) return {to, params: {editId: id, ...to}};
   const isSplit = isApart(told);
-  const split = () => {
-    const {used, unclear} = usedForIt(db, told);
-    const isIts = ({material_id: one}: OutputMaterial) => along.has(one) || !unclear.includes(one);
-    return splitOutput(db, id, told.line, used.filter(isIts), deps);
-  };
-  const editId = isSplit ? split() : id;
+  const editId = isSplit ? splitOutput(db, id, told.line, usedForIt(db, told), deps) : id;
   const qty = qtyToInput(isSplit ? is.qty : roundQty(is.qty + beside));
   const price = is.price !== told.price && {price: kopecksToInput(is.price ?? 0)};
   return {to, params: {editId, ...to, lineId, qty, ...price}};
