@@ -160,7 +160,7 @@ test('a payment that was told alone is done once it is entered from there', () =
   // Another customer's.
   createCashOp(db, {...advance, object_id: garage, amount: 7000_00}, deps);
   expect(closeDone(db, job.id, deps)).toBe(false);
-  createCashOp(db, {...advance, object_id: object.id, amount: 5000_00}, deps);
+  createCashOp(db, {...advance, object_id: object.id, amount: 5000_00, note: 'дали аванс'}, deps);
   expect(closeDone(db, job.id, deps)).toBe(true);
 });
 

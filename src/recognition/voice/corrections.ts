@@ -25,7 +25,7 @@ import {changedLine, included, isDoneElsewhere, isWholeRecord} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites} from './other-object';
 import {shareMaterial} from './shared-material';
-import {paidAsCorrected, toldMoney} from './told-money';
+import {toldMoney} from './told-money';
 
 /** What a correction may speak of, and what is to be there. */
 export interface ToldBefore extends ToldSoFar {
@@ -294,12 +294,11 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   const told = openDictation(db, jobId);
   if (!told || !isDoneElsewhere(told.start)) return false;
   const {job, object, result, start} = told;
-  const answer = {...result, paid: paidAsCorrected(db, told)};
   const at = {day: capturedOn(job), objectId: object.id};
   const isDone =
     openCorrections<ToldLine>(db, [...start.items, ...start.writeoffs]).length === 0 &&
     (['paid', 'bought'] as const).every(what =>
-      toldMoney(db, answer, what, at, start).every(({words}) => words === ''),
+      toldMoney(db, result, what, at, start).every(({words}) => words === ''),
     );
   if (isDone) discardJob(db, jobId, deps);
   return isDone;

@@ -24,7 +24,7 @@ import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {allSites} from './other-object';
 import type {Entered} from './told-money';
-import {paidAsCorrected, toldMoney} from './told-money';
+import {toldMoney} from './told-money';
 
 /** Another room's work, a payment, a purchase or a wish that was told with work. */
 interface Told {
@@ -68,10 +68,9 @@ function toldBeside(
   const sites = allSites(db);
   const isCalledSo = sitesCalled(note, sites).some(({id}) => id === objectId);
   if (left.length > 0 && (isNamed || isPart || isCalledSo)) return [];
-  const answer = {...result, paid: paidAsCorrected(db, {job, result})};
   const at = {day: capturedOn(job), objectId: object_id};
   const money = (['paid', 'bought'] as const)
-    .flatMap(what => toldMoney(db, answer, what, at, {}))
+    .flatMap(what => toldMoney(db, result, what, at, {}))
     // «Хозяин дома отдал»: that stands where he has said.
     .filter(({words}) => {
       const like = sitesLike(inPassing(words), sites).map(({id}) => id);

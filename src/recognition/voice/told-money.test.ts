@@ -11,13 +11,11 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
-import {openToldDays} from '../../../tests/books/told-days';
 import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts';
 import {boughtApart} from './bought-days';
-import type {Dictation} from './dictation';
 import {siteOfMoney} from './other-object';
 import type {ToldEntry} from './told-money';
-import {billPaid, paidAsCorrected, toldDay, toldMoney} from './told-money';
+import {billPaid, toldDay, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
 const ON_SITE = {day: DAY, objectId: 'site'};
@@ -69,46 +67,13 @@ test('of two payments each is known by its sum', () => {
   const since = {wentToEnter: {'paid 1': '2026-01-01T00:00:00.000Z'}};
   buy(material(), 1, 700_00);
   expect(left(since)).toEqual([garage, undefined, null]);
-  createCashOp(db, {...payment, amount: 45_000_00, op_date: DAY}, deps);
+  createCashOp(db, {...payment, amount: 45_000_00, op_date: DAY, note: 'Олег тоже 50'}, deps);
   expect(left(since)).toEqual([garage, null]);
-});
-
-test('a payment for two objects is told until both have their part', () => {
-  const {db, deps, object} = openBooks();
-  const [flat, house] = ['Марина', 'Геннадий'].map(customer_name =>
-    object(`Объект ${customer_name}`, {customer_name}),
-  );
-  const words = 'Марина перевела пятьдесят тысяч за себя и за Геннадия';
-  const wentToEnter = {'paid 0': '2026-01-01T00:00:00.000Z'};
-  const left = (words: string) => {
-    const paid = [{words, sum: 50_000_00}];
-    const told = toldMoney(
-      db,
-      answered({paid}),
-      'paid',
-      {day: DAY, objectId: flat!},
-      {wentToEnter},
-    );
-    return told.map(({sum}) => sum);
-  };
-  const pay = (object_id: string, amount: number) =>
-    createCashOp(
-      db,
-      {kind: 'in', category: 'customer_payment', object_id, amount, op_date: DAY},
-      deps,
-    );
-  expect(left(words)).toEqual([50_000_00]);
-  pay(flat!, 25_645_43);
-  expect(left(words)).toEqual([24_354_57]);
-  // The sum was misheard.
-  expect(left('Марина перевела пятьдесят тысяч')).toEqual([]);
-  pay(house!, 24_354_57);
-  expect(left(words)).toEqual([]);
 });
 
 test('the money of a customer with two objects is told until all of it is entered', () => {
   const {db, deps, object} = openBooks();
-  const [flat, dacha] = ['Садовая 3', 'Дача'].map(name => object(name, {customer_name: 'Палыч'}));
+  const [, dacha] = ['Садовая 3', 'Дача'].map(name => object(name, {customer_name: 'Палыч'}));
   const other = object('Садовая 21', {customer_name: 'Лена'});
   const wentToEnter = {'paid 0': '2026-01-01T00:00:00.000Z', 'paid 1': '2026-01-01T00:00:00.000Z'};
   const left = (...paid: ToldSum[]) =>
@@ -127,12 +92,6 @@ test('the money of a customer with two objects is told until all of it is entere
   expect(left(hers, his)).toEqual([5000_00]);
   pay(dacha!, 5000_00, his.words);
   expect(left(hers, his)).toEqual([]);
-
-  const shared = {words: 'Палыч двадцать, по десять за дачу и за Садовую', sum: 20_000_00, payer: 'Палыч'}; // prettier-ignore
-  pay(dacha!, 10_000_00, shared.words);
-  expect(left(shared)).toEqual([10_000_00]);
-  pay(flat!, 10_000_00, shared.words);
-  expect(left(shared)).toEqual([]);
 });
 
 test('a bill that was paid names the sum that was left of it, if no other is open', () => {
@@ -197,23 +156,14 @@ test('a payment is looked for on the day that he names, and entered there', () =
   ]);
 });
 
-test('a payment that a later telling has corrected is told as it was right', () => {
-  const {db, deps, house, socket, dictate} = openToldDays();
-  const tell = (day: string, ...paid: object[]) =>
-    dictate(`${day}T17:00:00.000Z`, [[socket, 1]], [], {paid})();
-  const [other, ten] = ['Ольга дала десять', 'Марина дала десять'].map(words => {
-    return {words, sum: 10_000_00};
-  });
-  const before = tell('2026-03-08', ten!);
-  const first = tell('2026-03-09', other!, ten!, {words: 'и три', sum: 3000_00});
+test('a payment is corrected until it stands there as it was right', () => {
+  const {db, deps, object} = openBooks();
+  const house = object();
   const right = {sum: 12_000_00, was_sum: 10_000_00, day: '2026-03-09'};
-  tell('2026-03-10', {...right, words: 'Марина вчера дала не десять'});
-  const sums = (day: Dictation) => paidAsCorrected(db, day)!.map(({sum}) => sum);
-  expect([before, first].map(sums)).toEqual([[10_000_00], [10_000_00, 12_000_00, 3000_00]]);
+  const paid = [{...right, words: 'вчера дала не десять'}];
   const known = () => {
-    const at = {day: '2026-03-09', objectId: house};
-    const paid = [paidAsCorrected(db, first)![1]!];
-    const {entered, corrects} = toldMoney(db, {...first.result, paid}, 'paid', at, {})[0]!;
+    const at = {day: DAY, objectId: house};
+    const {entered, corrects} = toldMoney(db, answered({paid}), 'paid', at, {})[0]!;
     return [entered?.id, corrects?.id];
   };
   const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;
@@ -412,30 +362,6 @@ test('petrol is no silicone that was paid with the same sum', () => {
     return toldMoney(db, answered({paid}), 'paid', ON_SITE, {})[0]!.entered !== undefined;
   };
   expect(['бензин полторы тысячи', 'за силикон полторы'].map(known)).toEqual([false, true]);
-});
-
-test.each<[string, string, number, boolean]>([
-  ['a sack that is counted in kilos', 'мешок был по пятьсот', 480_00, true],
-  ['a bucket', 'ведро краски было по три тысячи', 2900_00, true],
-  ['a sack whose kilo is rounded', 'мешок клея', 500_00, true],
-  ['nothing there', 'мешок был по пятьсот', 470_00, false],
-])('a purchase is found by the old price of %s', (_, words, was_sum, isKnown) => {
-  const {db, deps, material} = openBooks();
-  const items = [
-    {material_id: material({name: 'Шпаклёвка', unit: 'кг'}), qty: 100, price: 24_00},
-    {material_id: material({name: 'Клей 30 кг', unit: 'кг'}), qty: 60, price: 16_67},
-    {material_id: material({name: 'Краска', unit: 'шт'}), qty: 2, price: 2900_00},
-  ];
-  // Only the receipt tells of five sacks.
-  const printed = [receiptItem({qty: 5, price: 480_00, amount: 2400_00})];
-  const llm_raw = JSON.stringify({...RECEIPT, items: printed});
-  const receipt = {doc_date: '2026-02-20', items, llm_raw, source: 'receipt_llm'} as const;
-  const id = createManualPurchase(db, receipt, deps);
-  const told = (line: object) =>
-    toldMoney(db, answered({bought: [{words, ...line}]}, 1), 'bought', ON_SITE, {})[0]!;
-  expect(told({sum: was_sum + 20_00, was_sum}).corrects?.id).toBe(isKnown ? id : undefined);
-  // One more that is bought at that price is new.
-  expect(told({sum: was_sum, day: '2026-02-20'}).entered).toBeUndefined();
 });
 
 test.each<[string, ToldSum]>([

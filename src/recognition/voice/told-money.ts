@@ -1,36 +1,20 @@
-import type {SQL} from 'drizzle-orm';
 import {and, between, eq, exists, gt, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
-import {llmJobs} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
-import {
-  aboutSum,
-  countedOn,
-  DAY_MS,
-  daysBeside,
-  inPassing,
-  kopecks,
-  sitesCalled,
-  sitesLike,
-  speaksOf,
-  sumKopecks,
-} from '#/domain';
+import {aboutSum, DAY_MS, daysBeside, inPassing, sitesLike, speaksOf, sumKopecks} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
-import {boughtPack} from '#/recognition/bought-pack';
-import {matchScore, namesThing} from '#/recognition/matching';
+import {namesThing} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
-import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {allSites, siteOfMoney} from './other-object';
 
@@ -60,67 +44,25 @@ export interface ToldEntry extends ToldSum {
   corrects?: Entered;
   /** The purchase that was read already and is to be checked. */
   waiting?: Job;
-  /** What is still to be entered of a sum that was for several objects. */
-  left?: Money;
   /** Whom it pays: only a payout lowers what is owed to a crew. */
   crew?: string;
 }
 
-/** Whether something came into the books since that no other sum tells of. */
+/** He went to enter it, and something came of it: the form of a payment opens with his words, whatever sum he types. */
 function hasCome(
   db: Database,
   told: ToldMoney,
   since: string,
-  {sum = null, words, is_expense}: ToldSum,
+  {words}: ToldSum,
   others: readonly Money[],
-  isHisObject: (id: string | null) => boolean,
 ): boolean {
-  const isOther = isOneOf(purchases.total, others);
-  const isBought = and(gt(purchases.created_at, since), not(isOther));
-  if (told === 'bought' && hasLive(db, purchases, isBought)) return true;
-  const {created_at, purchase_id, amount, kind, category, note, object_id, deleted_at} = cashOps;
-  // The form opens with his words.
-  const isHis = words ? sql`instr(${note}, ${words}) > 0` : undefined;
-  const way = eq(kind, told === 'bought' || is_expense ? 'out' : 'in');
-  const isMeant = and(
-    isNull(purchase_id),
-    or(isHis, and(words ? way : undefined, not(isOneOf(amount, others)))),
-  );
-  // Fuel that was paid for since is no glue.
-  const isOfSum = sum ? between(amount, ...aboutSum(sum)) : eq(category, 'other');
-  const isSpent = told === 'bought' ? and(way, isOfSum) : undefined;
-  const come = db
-    .select({object_id, note, kind})
-    .from(cashOps)
-    .where(and(gt(created_at, since), isNull(deleted_at), isMeant, isSpent))
-    .all();
-  // What another customer has paid since is none of it.
-  return come.some(
-    one => one.kind === 'out' || one.note?.includes(words) || isHisObject(one.object_id),
-  );
-}
-
-/** «Перевела за себя и за Геннадия» is entered for each of them. */
-function leftOfShared(
-  db: Database,
-  {words, sum, is_expense, payer}: ToldSum,
-  since: string,
-  sites: readonly BuildingObject[],
-): Money {
-  const his = sitesLike(payer, sites);
-  const isShared = sitesCalled(inPassing(words), his.length > 1 ? his : sites).length > 1;
-  if (!sum || !isShared) return 0;
-  const {created_at, purchase_id, amount, kind, note, deleted_at} = cashOps;
-  const isPart = and(isNull(purchase_id), eq(kind, is_expense ? 'out' : 'in'), lte(amount, sum));
-  const entries = db
-    .select({amount, note})
-    .from(cashOps)
-    .where(and(gt(created_at, since), isPart, isNull(deleted_at)))
-    .all();
-  const named = entries.filter(part => part.note?.includes(words));
-  const parts = named.length > 0 ? named : entries;
-  const entered = sumKopecks(parts.map(part => part.amount));
-  return parts.length > 0 && entered < aboutSum(sum)[0] ? kopecks(sum - entered) : 0;
+  const isHis = sql`instr(${cashOps.note}, ${words}) > 0`;
+  const isPaid = and(gt(cashOps.created_at, since), isNull(cashOps.purchase_id));
+  if (told === 'paid') return hasLive(db, cashOps, and(isPaid, isHis));
+  const isBought = and(gt(purchases.created_at, since), not(isOneOf(purchases.total, others)));
+  // The receipt of gloves alone leaves an expense.
+  const isSpent = and(isPaid, or(isHis, eq(cashOps.category, 'other')));
+  return hasLive(db, purchases, isBought) || hasLive(db, cashOps, isSpent);
 }
 
 /** What went back to the shop makes an old purchase smaller; where all of it did, that is deleted. */
@@ -163,28 +105,8 @@ function paymentsOf(
     .all();
 }
 
-/** «Мешок был не по 480»: where one piece or pack of something cost so much. */
-function purchasesAt(db: Database, sum: Money, isNear: SQL): string[] {
-  const {purchase_id, material_id, price, deleted_at} = purchaseItems;
-  const {id, name, unit} = materials;
-  const lines = db
-    .select({purchase_id, id, name, unit, price})
-    .from(purchaseItems)
-    .innerJoin(materials, eq(id, material_id))
-    .innerJoin(purchases, eq(purchases.id, purchase_id))
-    .where(and(isNear, between(price, 1, sum), isNull(deleted_at)))
-    .all();
-  const isMeant = (line: (typeof lines)[number]) => {
-    if (line.price === sum) return true;
-    const pack = countedOn(line, {qty: 1, unit: 'мешок'}, () => boughtPack(db, line.id)).qty;
-    // The price of a kilo is rounded.
-    return Math.abs(line.price * pack - sum) <= pack / 2;
-  };
-  return lines.filter(isMeant).map(line => line.purchase_id);
-}
-
-/** Those of that sum, and those in which one material cost it; a correction may name the price of one. */
-function purchasesWith(db: Database, {sum = null, day, days, isWrong}: Sought): Entered[] {
+/** Those of that sum, and those in which one material cost it. */
+function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[] {
   const {id, doc_date: date, total: amount, object_id} = purchases;
   const {purchase_id, material_id, qty, price, deleted_at} = purchaseItems;
   const line = db
@@ -193,16 +115,11 @@ function purchasesWith(db: Database, {sum = null, day, days, isWrong}: Sought): 
     .where(and(eq(purchase_id, id), isNull(deleted_at)))
     .groupBy(material_id)
     .having(sql`abs(sum(${qty} * ${price}) - ${sum}) < 100`);
-  const isNear = isNearDay(date, day, days);
-  const priced = sum !== null && isWrong ? purchasesAt(db, sum, isNear) : [];
-  const isMeant =
-    sum === null
-      ? undefined
-      : or(between(amount, ...aboutSum(sum)), exists(line), isOneOf(id, priced));
+  const isMeant = sum === null ? undefined : or(between(amount, ...aboutSum(sum)), exists(line));
   return db
     .select({id, date, amount, object_id, purchase_id: id})
     .from(purchases)
-    .where(and(isMeant, isNear, isNull(purchases.deleted_at)))
+    .where(and(isMeant, isNearDay(date, day, days), isNull(purchases.deleted_at)))
     .all();
 }
 
@@ -268,34 +185,6 @@ const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>
 export const toldDay = ({day}: Pick<ToldSum, 'day'>, said: string, otherwise = said): string =>
   day ? namedDay(day, said) : otherwise;
 
-/** «Вчера дала не десять, а двенадцать» holds for yesterday's telling, too, which may be booked after it. */
-export function paidAsCorrected(
-  db: Database,
-  {job, result: {paid}}: Pick<Dictation, 'job' | 'result'>,
-): VoiceOutputResult['paid'] {
-  if (!paid?.length) return paid;
-  const {kind, created_at, result_json} = llmJobs;
-  // Years may have been dictated since, of which few corrected a payment.
-  const corrects = sql`EXISTS (
-    SELECT 1 FROM json_each(iif(json_valid(${result_json}), ${result_json}, '{}'), '$.paid')
-    WHERE iif(type = 'object', value ->> 'was_sum', NULL) IS NOT NULL)`;
-  const isLater = and(eq(kind, job.kind), gt(created_at, job.created_at), corrects);
-  const later = db.select().from(llmJobs).where(isLater).orderBy(created_at).all();
-  const corrections = later.flatMap(one => {
-    const told = VoiceOutputResultSchema.safeParse(jobResult(one)).data?.paid ?? [];
-    return told.flatMap(sum => (sum.was_sum ? {...sum, day: toldDay(sum, capturedOn(one))} : []));
-  });
-  return corrections.reduce((sums, {words, sum, was_sum, day}) => {
-    const likeness = (one: ToldSum) => matchScore(words, one.words);
-    // Of several that were paid as much that day, he names the one.
-    const [meant] = sums
-      .filter(one => one.sum === was_sum && toldDay(one, capturedOn(job)) === day)
-      .sort((a, b) => likeness(b) - likeness(a));
-    const right = meant && {...meant, sum, was_sum, day, words: `${meant.words}, потом: ${words}`};
-    return sums.map(one => (right && one === meant ? right : one));
-  }, paid);
-}
-
 /** Who has paid his bill has paid what was left of it; of several nobody knows which. */
 export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money | null {
   const [bill, ...others] = (is_bill && openBills(db, [objectId]).get(objectId)) || [];
@@ -350,15 +239,9 @@ export function toldMoney(
     const since = wentToEnter[key];
     const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
     const changesPurchase = rest.is_return || (told === 'bought' && was_sum !== null);
-    const left = since && told === 'paid' ? leftOfShared(db, {...rest, sum}, since, sites) : 0;
-    if (left) return {...rest, sum: left, was_sum, key, left};
     const isDone =
       since &&
-      (changesPurchase
-        ? isPurchaseCorrected(db, since)
-        : hasCome(db, told, since, {...rest, sum}, others, id =>
-            isPaidBy(db, {...rest, sum}, objectId, sites, id),
-          ));
+      (changesPurchase ? isPurchaseCorrected(db, since) : hasCome(db, told, since, rest, others));
     if (isDone) return [];
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const before = rest.is_return ? undefined : find({...rest, sum}, crew);

@@ -12,7 +12,7 @@ import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {siteOfMoney} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
-import {billPaid, paidAsCorrected, toldDay, toldMoney} from './told-money';
+import {billPaid, toldDay, toldMoney} from './told-money';
 
 interface Form {
   advice: string;
@@ -93,9 +93,8 @@ export function useToldMoney(
   const db = useWorkspaceDb();
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
-    const answer = {...result, paid: paidAsCorrected(db, dictation)};
     const told = (what: ToldMoney) => {
-      const found = toldMoney(db, answer, what, {day: said, objectId: object.id}, {wentToEnter});
+      const found = toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter});
       return found.map(entry => {
         const site = siteOfMoney(db, what, entry, object);
         const sum = entry.sum ?? billPaid(db, entry, site?.id);
@@ -103,11 +102,10 @@ export function useToldMoney(
       });
     };
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
-  }, [db, dictation, wentToEnter]);
+  }, [db, result, object, said, wentToEnter]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
-  const textOf = ({words, left, entered, like, corrects, waiting, advice}: ToldEntry & Form) => {
-    if (left) return `«${words}»: осталось внести ${formatRub(left)}.`;
+  const textOf = ({words, entered, like, corrects, waiting, advice}: ToldEntry & Form) => {
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
     if (waiting) return `«${words}»: эта закупка уже разобрана и ждёт проверки. Проведите её.`;
