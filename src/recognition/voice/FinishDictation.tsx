@@ -103,22 +103,17 @@ export function FinishDictation({
   const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);
   const isEntered = left.length === 0 && hasUnbooked(draft);
   const latest = useLatest({goOn, isEntered, askToPost: () => askToPost()});
-  const wasLeft = useRef(false);
+  /** He pressed the button, and went to enter what it asked for. */
   const isPosting = useRef(false);
-  const [returns, setReturns] = useState(0);
-  useFocusEffect(
-    useCallback(() => {
-      // Back from the form where the last of it was saved, he is done.
-      attempt(() => wasLeft.current && closeDone(db, id, seedDeps) && latest.current.goOn());
-      setReturns(count => count + 1);
-      return () => void (wasLeft.current = true);
-    }, [db, id, latest]),
-  );
-  // He pressed the button, and comes back from entering what it asked for; if he hasn't, he goes on with the draft.
+  const [visits, setVisits] = useState(0);
+  useFocusEffect(useCallback(() => setVisits(count => count + 1), []));
+  // Back from the form where the last of it was saved, he is done; if he hasn't entered it, he goes on with the draft.
   useEffect(() => {
-    if (latest.current.isEntered && isPosting.current) latest.current.askToPost();
+    const {goOn, isEntered, askToPost} = latest.current;
+    if (visits > 1 && attempt(() => closeDone(db, id, seedDeps))) goOn();
+    else if (isEntered && isPosting.current) askToPost();
     isPosting.current = false;
-  }, [returns, latest]);
+  }, [visits, db, id, latest]);
 
   const askToBook = useWorkQuestion();
   const book = (tx: Database, said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) =>
