@@ -26,7 +26,6 @@ import {
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
-import {availableForObject, placeQty} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
 import {workTypes} from './norm-material';
@@ -96,12 +95,7 @@ const HABIT_DAYS = 7;
  * The works of a record of the same room that are entered again. `told` is when it was dictated, if it was: that may
  * have waited for a network.
  */
-function worksAgain(
-  db: Database,
-  record: WorkAhead,
-  entered: NewWork,
-  told?: string,
-): WorkAhead['items'] {
+function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhead['items'] {
   const {said_at} = entered;
   const here = volumes(entered);
   const toldAt = told ?? record.created_at;
@@ -124,18 +118,11 @@ function worksAgain(
     const isAgain = !mayBeFurther || works.some(line => isSame(line) || isToldAgain(line));
     return isAgain ? works : [];
   }
-  if (isRetold(record, said_at, told)) return record.items.every(isSame) ? works : [];
   // Under another day one has to hold all works of the other in their very volumes.
   if (cameAfter(said_at, record)) return sides.some(lines => lines.every(isSame)) ? works : [];
-  // Where a date was mistaken, several works or rooms are the very same, or the material that both took is used up.
+  // Where a date was mistaken, several works or rooms are the very same.
   const isSeveral = works.length > 1 || (entered.is_part && customerZone(record.note));
-  const isUsedUp = ({material_id: id, qty}: OutputMaterial) =>
-    here.get(id) === qty &&
-    availableForObject(db, id, entered.object_id) < qty &&
-    placeQty(db, id, null).own >= 0;
-  return (isSeveral || record.writeoffs.some(isUsedUp)) && sides.every(lines => lines.every(isSame))
-    ? works
-    : [];
+  return isSeveral && sides.every(lines => lines.every(isSame)) ? works : [];
 }
 
 /** What both tell of, where the later telling has all that was done or used until then. */
@@ -149,13 +136,6 @@ function inTotal(record: WorkAhead, entered: NewWork, told?: string): Set<string
   const isBefore = part.work_date <= whole.work_date;
   return new Set(isBefore ? totals.filter(id => volumes(entered).has(id)) : []);
 }
-
-/** Whoever tells his week on Sunday may tell it twice, with its days or without. */
-const isRetold = ({work_date}: Entry, said_at?: string, told?: string): boolean =>
-  Boolean(said_at && told) &&
-  told !== said_at &&
-  toldOn(told!) === toldOn(said_at!) &&
-  toldOn(told!) !== work_date;
 
 /** What stands in the books already of the work that is entered, or will by then. */
 function recordsOf(db: Database, entered: NewWork) {
@@ -188,18 +168,17 @@ function recordsOf(db: Database, entered: NewWork) {
     // Of one breath, each day and room has its own, but for a total.
     const isBeside = areTold && told === said_at;
     const isOtherDay = isBeside && record.work_date !== work_date;
-    const again = isOtherDay ? [] : worksAgain(db, record, entered, told);
+    const again = isOtherDay ? [] : worksAgain(record, entered, told);
     const summed = again.length > 0 ? null : inTotal(record, entered, told);
     const items = summed ? record.items.filter(line => summed.has(line.object_work_id)) : again;
     const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));
     if (items.length + writeoffs.length === 0) return [];
-    const isToldBefore = summed !== null || isRetold(record, said_at, told);
     const isLater = areTold && told > said_at;
-    return {record, items, writeoffs, isLater, isRetold: isToldBefore};
+    return {record, items, writeoffs, isLater, isSummed: summed !== null};
   });
   // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
-  const isDated = ({record, isRetold}: (typeof found)[number]) =>
-    isRetold || record.work_date === work_date || cameAfter(said_at, record);
+  const isDated = ({record, isSummed}: (typeof found)[number]) =>
+    isSummed || record.work_date === work_date || cameAfter(said_at, record);
   const otherDays = new Set(found.flatMap(one => (isDated(one) ? [] : one.record.work_date)));
   const [mistaken] = otherDays.size === 1 ? otherDays : [];
   const isNext =

@@ -601,20 +601,6 @@ test.each<[string, told: [day: number, qty: number][], isAsked: boolean]>([
   expect(previewWriteoffs(db, object.id, listMaterials(db), start, null).issues).toEqual([]);
 });
 
-test.each([
-  ['whose material is used up', 4, true],
-  ['of which more was bought', 8, false],
-  ['whose material was never entered', 0, false],
-])('a work %s, told again under the next day, is asked about: %s', (_, bought, isAsked) => {
-  const {material, buy, socket, dictate, asked, book} = openToldDays();
-  const paper = material({name: 'Обои'});
-  if (bought > 0) buy(paper, bought, 1320_00);
-  const tell = (day: string, work_date: string) =>
-    dictate(`${day}T17:00:00.000Z`, [[socket, 30]], [[paper, 4]], {work_date, room: 'Спальня'})();
-  book(tell('2026-03-10', '2026-03-10'));
-  expect(asked(tell('2026-03-13', '2026-03-11')) !== null).toBe(isAsked);
-});
-
 test.each([false, true])(
   'what was to be bought, told again in the evening and bought since, is wanted no more; opened at noon: %s',
   wasOpened => {
