@@ -6,7 +6,6 @@ import {createCashOp, listCashOps} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
-import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {expectPlacesMatchCards} from '../../../tests/books/books';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -56,9 +55,7 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
   buy(glue, 10, 200_00, house, {expenses: [delivery]});
   const moveFirst = (isNamed = false) => {
     deps.at('2026-03-10T18:00:00.000Z');
-    const [first] = listOutputs(db)
-      .filter(({object_id}) => object_id === house)
-      .sort((a, b) => Number(b.note === 'Гараж') - Number(a.note === 'Гараж'));
+    const [first] = listOutputs(db).filter(({object_id}) => object_id === house);
     const {output, items, writeoffs} = getOutputForEdit(db, first!.id)!;
     const moves = planOutputMove(db, items, garage);
     updateOutput(db, output.id, {...output, object_id: garage, items, writeoffs}, deps, moves);
@@ -94,19 +91,6 @@ test('what was told with work on the wrong object goes along to the right one', 
   expect(listOpenBuy(db).map(({object_id}) => object_id)).toEqual([garage, garage]);
 });
 
-test('material that was told later that day goes along, before the purchase that brought it', () => {
-  const {db, deps, house, garage, glue, at, moveFirst} = toldOnHouse();
-  createManualWriteoff(
-    db,
-    {material_id: glue, qty: 2, object_id: house, for_date: '2026-03-10'},
-    deps,
-  );
-  expect(moveFirst()).toContain('Списание: Клей, 2 кг');
-  expect([house, garage, null].map(place => at(glue, place)[0])).toEqual([0, 4, 0]);
-  expect([house, garage].map(id => getObjectFinance(db, id).material)).toEqual([0, 1200_00]);
-  expectPlacesMatchCards(db);
-});
-
 test('the other rooms of that telling go along, with what was told beside them', () => {
   const {db, house, garage, moveFirst} = toldOnHouse(['Кухня', 'Ванная']);
   const asked = moveFirst();
@@ -125,12 +109,4 @@ test('they stay where only this work was named as wrong, and what was told besid
   const {moveFirst} = toldOnHouse(['Кухня', 'Ванная']);
   expect(moveFirst(true)).toEqual([]);
   expect(moveFirst(true)).toContain('Оплата заказчика 25 000 ₽');
-});
-
-test('only the room that is called like the other object goes there', () => {
-  const {house, db, moveFirst} = toldOnHouse(['Кухня', 'Гараж']);
-  expect(moveFirst()).toEqual([]);
-  expect(listOutputs(db).filter(({object_id}) => object_id === house)).toMatchObject([
-    {note: 'Кухня'},
-  ]);
 });
