@@ -43,14 +43,15 @@ const beside = (use: Use): Use[] => daysBeside(use.date).map(date => ({...use, d
  * of its own, nor later for all work till then. Whoever has seen what they ask for has left it out on purpose,
  * and a crew may bring its own.
  */
-export function workWithoutMaterial(db: Database, {hasWork, free} = readDays(db)): Work[] {
+export function workWithoutMaterial(db: Database, {hasWork, free, isFree} = readDays(db)): Work[] {
   const wanted = wantedMaterial(db);
   if (wanted.length === 0) return [];
-  const spent = spentOf(db, wanted, free);
+  const spent = spentByWork(db, wanted);
   // Of what lay on an object the user has said how much was used till that day.
   const hidden = new Set(readDismissed(db));
   const told = free.filter(use => hidden.has(forgottenWorkId(use)));
   const isSpent = (use: Use) =>
+    isFree(use) ||
     spent.has(keyOf(use)) ||
     told.some(
       ({object_id, material_id, date}) =>
@@ -76,15 +77,16 @@ const DAYS_OFF = [1, -1, -2, -3, -4, -5, -6, -7];
  */
 export function daysWithoutWork(
   db: Database,
-  {hasWork, free} = readDays(db),
+  {hasWork, free, isFree} = readDays(db),
 ): Pick<Use, 'object_id' | 'date'>[] {
   const lone = free.filter(use => !use.isFromReport && !hasWork(use));
   // Day by day: the first one settles most, and to look up all takes several times as long.
   const forgotten = DAYS_OFF.reduce((left, by) => {
     const worked = left.map(use => ({...use, date: dayFrom(use.date, by)})).filter(hasWork);
     if (worked.length === 0) return left;
-    const spent = spentOf(db, worked, free);
-    const unspent = new Set(worked.filter(use => !spent.has(keyOf(use))).map(({id}) => id));
+    const spent = spentByWork(db, worked);
+    const isSpent = (use: Use) => isFree(use) || spent.has(keyOf(use));
+    const unspent = new Set(worked.filter(use => !isSpent(use)).map(({id}) => id));
     return left.filter(({id}) => !unspent.has(id));
   }, lone);
   const ids = forgotten.map(({id}) => id);
@@ -98,7 +100,9 @@ export function daysWithoutWork(
 
 /** The days with work, and what was written off without any. */
 export function readDays(db: Database) {
-  return {hasWork: workedDays(db), free: usesWithoutOutput(db)};
+  const free = usesWithoutOutput(db);
+  const keys = new Set(free.map(keyOf));
+  return {hasWork: workedDays(db), free, isFree: (use: Use) => keys.has(keyOf(use))};
 }
 
 /** What the norms ask for, a row for each material of work that wrote nothing off. */
@@ -200,8 +204,8 @@ function usesWithoutOutput(db: Database): (Use & {id: string; isFromReport: bool
   });
 }
 
-/** The keys of those that the work of their day took, and of all that was written off without work. */
-function spentOf(db: Database, uses: readonly Use[], free: readonly Use[]): Set<string> {
+/** The keys of those that the work of their day took. */
+function spentByWork(db: Database, uses: readonly Use[]): Set<string> {
   const asked = uses.map(({object_id, date, material_id}) => [object_id, date, material_id]);
   const byWork = db.all<{at: number}>(sql`
     select distinct asked.key as at from json_each(${JSON.stringify(asked)}) asked
@@ -209,5 +213,5 @@ function spentOf(db: Database, uses: readonly Use[], free: readonly Use[]): Set<
       and ${outputs.work_date} = asked.value ->> 1 and ${isNull(outputs.deleted_at)}
     cross join ${writeoffs} on ${writeoffs.output_id} = ${outputs.id}
       and ${unindexed(writeoffs.material_id)} = asked.value ->> 2 and ${isNull(writeoffs.deleted_at)}`);
-  return new Set([...byWork.map(({at}) => uses[at]!), ...free].map(keyOf));
+  return new Set(byWork.map(({at}) => keyOf(uses[at]!)));
 }

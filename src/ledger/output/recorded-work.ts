@@ -1,8 +1,9 @@
 import type {SQL} from 'drizzle-orm';
-import {and, count, eq, gt, isNull, or, sql} from 'drizzle-orm';
+import {and, eq, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
+import {packed} from '#/db/packed';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
@@ -25,7 +26,7 @@ import {
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
-import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
+import {hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
 import {workTypes} from './norm-material';
@@ -307,29 +308,38 @@ function inWords(output: Entry, {items, writeoffs}: OutputDetails, here: Sums): 
 }
 
 /**
+ * The days on which an object has work of one sum several times, or once on each of two days running. To group all the
+ * years by their sums takes the database several times as long.
+ */
+function daysOfOneSum(db: Database, isWanted: SQL | undefined) {
+  const {object_id: object, work_date, total} = outputs;
+  const mayBePair = hadOtherDevice(db);
+  return db
+    .select({object, days: packed(work_date), sums: packed<Money>(total)})
+    .from(outputs)
+    .where(isWanted)
+    .groupBy(object)
+    .all()
+    .flatMap(({object, days, sums}) =>
+      [...groupBy([...days.keys()], i => sums[i]!)].flatMap(([sum, same]) => {
+        if (same.length === 1) return [];
+        const dates = same.map(i => days[i]!).sort();
+        const isPair = mayBePair && dates.length === 2 && dayFrom(dates[0]!, 1) === dates[1];
+        const often = dates.filter((date, i) => isPair || date === dates[i - 1]);
+        return often.map(date => ({object, date, sum, isPair}));
+      }),
+    );
+}
+
+/**
  * Work that stands in the books several times alike: no device asks about what another one is entering. That may stand
  * there for the day before or after, but not what is done day after day.
  */
 export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
   const {id, object_id, work_date: date, total: amount, note, llm_raw, created_at} = outputs;
   const isWanted = and(which, isNull(outputs.deleted_at));
-  const ofOneSum = db
-    .select({object_id, date, amount})
-    .from(outputs)
-    .where(isWanted)
-    .groupBy(object_id, date, amount)
-    .having(gt(count(), 1));
-  // Read once for all that ask for it below.
-  const ofTwoDays = db
-    .select({object_id, amount})
-    .from(outputs)
-    .where(and(isWanted, HAD_OTHER_DEVICE))
-    .groupBy(object_id, amount)
-    .having(sql`count(*) = 2 AND julianday(max(${date})) - julianday(min(${date})) = 1`)
-    .all()
-    .map(pair => [pair.object_id, pair.amount]);
-  const isOfTwoDays = sql`(${object_id}, ${amount}) in (
-    select value ->> 0, value ->> 1 from json_each(${JSON.stringify(ofTwoDays)}))`;
+  const days = daysOfOneSum(db, isWanted);
+  const pairs = new Set(days.flatMap(({object, sum, isPair}) => (isPair ? object + sum : [])));
   const {output_id, object_work_id, qty} = outputItems;
   const lines = db
     .select({packed: sql`json_group_array(json_array(${object_work_id}, ${qty}))`})
@@ -339,14 +349,21 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
     volumesKey(JSON.parse(packed) as [string, Quantity][]),
   );
   const records = db
-    .select({id, object_id, date, amount, note, llm_raw, works, isOfTwoDays})
+    .select({id, object_id, date, amount, note, llm_raw, works})
     .from(outputs)
-    .where(and(isWanted, or(sql`(${object_id}, ${date}, ${amount}) in ${ofOneSum}`, isOfTwoDays)))
+    .where(
+      and(
+        isWanted,
+        sql`(${object_id}, ${date}, ${amount}) in (
+          select value ->> 'object', value ->> 'date', value ->> 'sum'
+          from json_each(${JSON.stringify(days)}))`,
+      ),
+    )
     .orderBy(created_at)
     .all()
     .filter(record => toldAsFurther(record).size === 0);
-  const alike = groupBy(records, ({object_id, date, amount, works, isOfTwoDays}) =>
-    [object_id, isOfTwoDays ? '' : date, amount, works].join(),
+  const alike = groupBy(records, ({object_id, date, amount, works}) =>
+    [object_id, pairs.has(object_id + amount) ? '' : date, amount, works].join(),
   );
   return [...alike.values()].flatMap(byRoom).flatMap(same => {
     // A crew is paid for its own record, so that one stays: of several the owner was asked as he accepted them.
