@@ -59,6 +59,20 @@ test.each([
   expect(siteMeant(said, site, SITES)?.name ?? null).toBe(meant);
 });
 
+test.each([
+  ['у Сергея Ивановича, Чехова 9, квартира 2', []],
+  ['у Сергея Ивановича', []],
+  ['у Сергея Николаевича', ['Заречная 5, дом']],
+  ['у Сергея', ['Заречная 5, дом']],
+  ['у Сергея, Чехова 9', []],
+  ['на Садовой 5, кв. 33', []],
+  ['на Садовой 5', ['Садовая 5, кв. 17']],
+  ['Садовая 5, кв. 17, у Игоря Петровича', ['Садовая 5, кв. 17']],
+])('«%s» may mean %j: neighbours and namesakes are other customers', (said, meant) => {
+  const sites = [site('Заречная 5, дом', 'Сергей Николаевич'), site('Садовая 5, кв. 17', 'Игорь Петрович')]; // prettier-ignore
+  expect(sitesLike(said, sites).map(({name}) => name)).toEqual(meant);
+});
+
 const FENCE = site('Забор Иванов', 'Иванов');
 const TERRACE = site('Терраса Иванов', 'Иванов');
 const DACHA = site('Дача Сомовых', null, 'done');

@@ -32,17 +32,23 @@ const wordsOf = ({name, customer_name, address}: Site) => [name, customer_name, 
 
 const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
 
+const patronymicsIn = (text: string): string[] =>
+  text.match(/\p{Lu}\p{L}+?(?=(?:[ое]вич|[ое]вн|ичн)\p{L}{0,2}(?!\p{L}))/gu) ?? [];
+
+/** «Садовая 5, кв. 33» is no «Садовая 5, кв. 17», but «Садовая 5» may be. */
+const areApart = (some: readonly string[], others: readonly string[]): boolean =>
+  some.some(one => !others.includes(one)) && others.some(one => !some.includes(one));
+
 /**
- * How many of the words and numbers are the object's: «на Мира 8» is neither «Мира 5» nor «Кафе на Мира». «На 21» names
- * none but the house.
+ * How many of the words and numbers are the object's: «на Мира 8» is neither «Мира 5» nor «Кафе на Мира», and Сергей
+ * Иванович no Сергей Николаевич. «На 21» names none but the house.
  */
 function likeness(said: string, site: Site): number {
-  const names = nameScore(said, wordsOf(site));
+  const own = wordsOf(site);
+  const names = nameScore(said, own);
   if (names === 0 && wordsIn(said).length > 0) return 0;
-  const [numbers, own] = [said, wordsOf(site)].map(numbersIn) as [string[], string[]];
-  const same = numbers.filter(number => own.includes(number)).length;
-  const isOther = same === 0 && numbers.length > 0 && own.length > 0;
-  return isOther ? 0 : names + same;
+  if ([numbersIn, patronymicsIn].some(partsIn => areApart(partsIn(said), partsIn(own)))) return 0;
+  return names + numbersIn(said).filter(number => numbersIn(own).includes(number)).length;
 }
 
 /** Whether he names the object or its customer. */
@@ -94,9 +100,12 @@ export type Said = string | null | undefined;
 /** Free words name shops, banks and sums, too: «в Леруа на дачу» is no new place. */
 export const inPassing = (words: string): string => words.toLowerCase().replaceAll(/\d+/g, '');
 
-/** «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. */
+/**
+ * «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. «У Ольги, Чехова
+ * 9, кв. 2» is one.
+ */
 const sitesNamed = <Place extends Site>(said: Said, sites: readonly Place[]): Place[][] =>
-  (said ?? '').split(/,|\sи\s/).map(part => likeliest(part, sites));
+  (said ?? '').split(/,(?=\s*(?:на|во?|у)\s)|\sи\s/).map(part => likeliest(part, sites));
 
 /** Those that he has clearly named, by their names, customers or addresses. */
 export const sitesCalled = <Place extends Site>(said: Said, sites: readonly Place[]): Place[] => [

@@ -119,7 +119,10 @@ test('who is a customer of nobody known has paid for none that has another one',
   const [shop, flat] = [object('Магазин', {customer_name: 'Рустам'}), object('Квартира на Мира')];
   const house = object('Дом', {customer_name: 'Ольга'});
   const garage = object('Гараж', {customer_name: 'Саша'});
+  const barn = object('Сарай', {customer_name: 'Сергей Николаевич'});
   const cases = [
+    ['Сергей Иванович отдал 3500', 'Сергей Иванович', barn, undefined],
+    ['Сергей Николаевич отдал', 'Сергей (Сергей Николаевич)', shop, barn],
     ['Марина аванс дала', 'Марина', shop, undefined],
     ['Марина аванс дала', 'Марина', flat, flat],
     ['Марина аванс дала за магазин', 'Марина', flat, undefined],

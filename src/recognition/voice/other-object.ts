@@ -14,6 +14,7 @@ import {
   siteMeant,
   siteOf,
   sitesLike,
+  speaksOf,
 } from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {liveJob, redirectJob} from '#/ledger/jobs/jobs';
@@ -88,9 +89,12 @@ export function isStranger(
 ): boolean {
   const names = asSaid(said ?? '').match(/\p{Lu}\p{L}{2,}/gu) ?? [];
   if (names.length === 0 || sitesLike(said, sites).length > 0) return false;
+  const numbers = said!.match(/\d+/g) ?? [];
   // What was told there of other places is no name of this one.
   const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
-  const isTold = names.map(name => sql`instr(${called}, ${name.slice(0, -1)}) > 0`);
+  const isTold = [...names.map(name => name.slice(0, -1)), ...numbers].map(
+    part => sql`instr(${called}, ${part}) > 0`,
+  );
   return !hasAny(db, outputs, and(eq(outputs.object_id, chosen.id), ...isTold));
 }
 
@@ -137,10 +141,10 @@ export function siteOfMoney(
     const likely = sitesOfPayer(db, sum, paidFor, sites);
     const ofPayer = likely.find(({id}) => id === here.id) ?? (likely.length > 1 ? null : likely[0]);
     const site = ofPayer === undefined ? siteOf(paidFor, here, sites) : ofPayer;
+    const names = words.replaceAll(/\d+/g, '');
     const isKnown = (site: Site) =>
-      nameScore(payer ?? '', [site.name, site.customer_name].join(' ')) +
-        nameScore(words, site.customer_name ?? '') >
-      0;
+      speaksOf(payer ?? '', {...site, address: null}) ||
+      speaksOf(names, {...site, name: '', address: null});
     const isNobodyKnown = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
     // An advance can come before its object is entered.
     const isAnothers = sites.some(({id, customer_name}) => id === site?.id && customer_name);

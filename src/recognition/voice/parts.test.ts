@@ -350,13 +350,13 @@ test('the first day at a new customer’s isn’t another one’s, but a nicknam
     const [day] = days(books, books.dictate(NOW, [[books.socket, 1, {site}]], [])());
     return day!;
   };
-  const day = tell('на Вишнёвой у Тамары');
+  const day = tell('на Вишнёвой 5 у Тамары');
   expect([day, tell('на квартире')].map(({unknownSite}) => unknownSite)).toEqual([
-    'на Вишнёвой у Тамары',
+    'на Вишнёвой 5 у Тамары',
     undefined,
   ]);
   postDictation(books.db, day, day.start, day.start.date, books.deps);
-  const later = ['у Тамары', 'у Тамары на Лесной', 'у Иры'];
+  const later = ['у Тамары', 'у Тамары на Лесной', 'у Иры', 'на Вишнёвой 5, кв. 33'];
   expect(later.map(site => tell(site).unknownSite)).toEqual([undefined, ...later.slice(1)]);
 });
 
