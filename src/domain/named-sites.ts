@@ -1,8 +1,8 @@
 import type {ObjectStatus} from './enumerations';
 import {withoutEnding, withoutFleeting, wordsIn} from './told-words';
 
-/** What declension changes, and «Оля» is «Ольга»: but «Ивановича» is no «Ивановна», and «у Олега» neither of them. */
-const CASE_ENDING = /^(?:[ое]го|ьг(?:[аеиу]|ой)|[аеиоуыэюяйьмх]{0,3})$/;
+/** What declension changes: «Ивановича» is no «Ивановна». */
+const CASE_ENDING = /^(?:[ое]го|[аеиоуыэюяйьмх]{0,3})$/;
 
 /** Whether two words are one name of a person or a place in different cases. */
 function isOneName(a: string, b: string): boolean {

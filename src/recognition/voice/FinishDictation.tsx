@@ -110,8 +110,8 @@ export function FinishDictation({
   // Back from the form where the last of it was saved, he is done; if he hasn't entered it, he goes on with the draft.
   useEffect(() => {
     const {goOn, isEntered, askToPost} = latest.current;
-    if (visits > 1 && attempt(() => closeDone(db, id, seedDeps))) goOn();
-    else if (isEntered && isPosting.current) askToPost();
+    attempt(() => visits > 1 && closeDone(db, id, seedDeps) && goOn());
+    if (isEntered && isPosting.current) askToPost();
     isPosting.current = false;
   }, [visits, db, id, latest]);
 
