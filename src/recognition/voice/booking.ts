@@ -57,17 +57,10 @@ export function workedLines(
   });
 }
 
-/** How surely material that was told for the room was used in work that stands in its `own` one, or was told in another. */
-function likeness(room: string, own: string | null, told: string | null = null): number {
-  if (roomKey(own) === roomKey(room)) return 4;
-  if (roomKey(told) === roomKey(room)) return 3;
-  return isOtherRoom(own, room) ? 0 : own ? 2 : 1;
-}
-
-/** A record has one room. What was used in a room whose work isn't among it comes last, without any. */
+/** A record has one room, with the material that was told for it. */
 function byRoom(
   db: Database,
-  {object, result}: Pick<Dictation, 'object' | 'result'>,
+  {object}: Pick<Dictation, 'object'>,
   worked: readonly VoiceWorkLine[],
   draft: VoiceConfirmDraft,
   used: readonly OutputMaterial[],
@@ -75,31 +68,11 @@ function byRoom(
   const {note} = draft;
   const rooms = [...groupBy(worked, ({room = note}) => roomKey(room)).values()];
   const told = usedMaterial(draft).map(({room, ...line}) => {
-    if (!room) return {...line, part: undefined};
-    const likely = rooms.map(works =>
-      Math.max(
-        ...works.map(({key, room: own = note}) =>
-          likeness(room, own, result.items[key]?.room ?? result.room),
-        ),
-      ),
-    );
-    const most = Math.max(0, ...likely);
-    return {...line, part: most === 0 ? rooms.length : likely.indexOf(most)};
+    const part = rooms.findIndex(([{room: own = note}]) => room && own && !isOtherRoom(own, room));
+    return {...line, part: part < 0 ? undefined : part};
   });
-  // Before the norms of the others ask for it.
-  const left = qtyByMaterial(used);
-  const apart = told.flatMap(({part, material_id, qty: said}) => {
-    const there = part === rooms.length ? (left.get(material_id) ?? 0) : 0;
-    const qty = Math.min(said, there);
-    if (qty > 0) left.set(material_id, roundQty(there - qty));
-    return qty > 0 ? {material_id, qty} : [];
-  });
-  const here = told.filter(({part}) => part !== rooms.length);
-  const rest = Array.from(left, ([material_id, qty]) => ({material_id, qty}));
-  const {shares} = shareMaterial(db, object.id, rooms.map(workOf), here, rest);
-  return [...rooms, []].map((items: readonly VoiceWorkLine[], i) => {
-    return {note: items[0]?.room ?? note, items, writeoffs: shares[i] ?? apart};
-  });
+  const {shares} = shareMaterial(db, object.id, rooms.map(workOf), told, used);
+  return rooms.map((items, i) => ({note: items[0].room ?? note, items, writeoffs: shares[i]!}));
 }
 
 /** What is switched on, by room. */
@@ -115,18 +88,16 @@ export function saidWork(
   const totals = (lines: readonly (VoiceWorkLine | VoiceWriteoffLine)[]) =>
     lines.filter(line => line.isTotal).map(cardOf);
   const used = totals(draft.writeoffs);
-  return rooms
-    .filter(({items}) => items.length > 0)
-    .map(({items, ...told}) => ({
-      ...told,
-      object_id: object.id,
-      work_date: workDate ?? '',
-      said_at: job.created_at,
-      left_out: draft.leftOut,
-      items: workOf(items.filter(line => !line.isFurther)),
-      totals: [...totals(items), ...used],
-      in_all: qtyByMaterial(usedMaterial({writeoffs: forAll})),
-    }));
+  return rooms.map(({items, ...told}) => ({
+    ...told,
+    object_id: object.id,
+    work_date: workDate ?? '',
+    said_at: job.created_at,
+    left_out: draft.leftOut,
+    items: workOf(items.filter(line => !line.isFurther)),
+    totals: [...totals(items), ...used],
+    in_all: qtyByMaterial(usedMaterial({writeoffs: forAll})),
+  }));
 }
 
 /** Whether some of it stands in the books: until he has said what is new, nothing tells what material it lacks. */
@@ -282,7 +253,7 @@ export function postDictation(
     const writeoffs = beyondSpent(used, spent);
     const day = {object_id: object.id, work_date: workDate, writeoffs};
     if (included(draft.items).length === 0) writeOff(tx, day, materials, deps);
-    else bookWork(tx, dictation, draft, day, materials, deps);
+    else bookWork(tx, dictation, draft, day, deps);
   };
   confirmJob(db, job.id, book, deps, rest);
   const photos = included(draft.items).length === 0 ? draft.photos : [];
@@ -308,7 +279,6 @@ function bookWork(
   dictation: Dictation,
   draft: VoiceConfirmDraft,
   day: Day,
-  materials: readonly Material[],
   deps: ServiceDeps,
 ): void {
   const {job, result, isCrewObject} = dictation;
@@ -323,7 +293,6 @@ function bookWork(
     material_checked: draft.writeoffs.length > 0 || result.warnings.some(isOfCustomer),
   };
   byRoom(tx, dictation, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
-    if (lines.length === 0) return writeOff(tx, {...day, ...room}, materials, deps);
     const items = lines.map(line => workLine(line, works));
     const note = asKnownRoom(tx, day.object_id, room.note);
     const photo_uris = i === 0 ? draft.photos : [];

@@ -4,7 +4,6 @@ import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs} from '#/ledger/jobs/jobs';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
-import {spentByHand} from '#/ledger/output/spent-without-work';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
@@ -81,17 +80,6 @@ test('what was done on top stays when the rest, told again, is left out', () => 
   expect(included(left.items).map(({qty}) => qty)).toEqual(['7']);
 });
 
-test('material of a room whose work stands in the books is no other room’s', () => {
-  const {db, house, socket, cable, tape, dictate, book} = openToldDays();
-  const works: Told = [[socket, 3, {room: 'Номер 31'}]];
-  const used: Told = [[cable, 5, {room: 'Номер 30'}], [tape, 2, {room: '31'}]]; // prettier-ignore
-  book(dictate('2026-03-10T16:00:00.000Z', works, used)());
-  const [record, ...others] = listOutputs(db);
-  expect(others).toEqual([]);
-  expect(getOutputDetails(db, record!.id).writeoffs).toMatchObject([{material_id: tape, qty: 2}]);
-  expect(spentByHand(db, house, '2026-03-10')).toEqual(new Map([[cable, 5]]));
-});
-
 test('of material that the evening names for all rooms, what noon has used of it is taken off', () => {
   const {db, deps, socket, cable, dictate, asked, book} = openToldDays();
   const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
@@ -131,58 +119,15 @@ test('the other half of a day that was told again is no double of the first', ()
   expect(doubles()).toBe(1);
 });
 
-test('material of a room whose work stands in the books goes to no other’s, though the norm asks for it there', () => {
-  const {db, deps, house, socket, cable, dictate, book} = openToldDays();
-  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
-  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 3}, deps);
-  const used: Told = [[cable, 5, {room: 'Номер 30'}], [cable, 9]]; // prettier-ignore
-  book(dictate('2026-03-10T16:00:00.000Z', [[socket, 3, {room: 'Номер 31'}]], used)());
-  const [record] = listOutputs(db);
-  expect(getOutputDetails(db, record!.id).writeoffs).toMatchObject([{qty: 9}]);
-  expect(spentByHand(db, house, '2026-03-10')).toEqual(new Map([[cable, 5]]));
-});
-
-test('material of a room goes to the work that was told for it, not to what has no room', () => {
+test('material goes along when its misheard room is corrected', () => {
   const {db, socket, breaker, cable, dictate, book} = openToldDays();
-  const works: Told = [[breaker, 1], [socket, 4, {room: 'Номер 30'}], [socket, 2, {room: '30'}]]; // prettier-ignore
-  book(dictate('2026-03-10T16:00:00.000Z', works, [[cable, 8, {room: '30'}]])());
-  const used = listOutputs(db).map(({id, total}) => [
-    total,
-    getOutputDetails(db, id).writeoffs.length,
-  ]);
-  expect(new Map(used as [number, number][])).toEqual(
-    new Map([
-      [300_00, 0],
-      [1200_00, 0],
-      [600_00, 1],
-    ]),
-  );
+  const used: Told = [[cable, 8, {room: 'Класс 12'}]];
+  const works: Told = [[breaker, 1], [socket, 4]]; // prettier-ignore
+  const day = dictate('2026-03-10T16:00:00.000Z', works, used, {room: 'Класс 12'})();
+  book(day, {...day.start, note: 'Класс 11'});
+  const records = listOutputs(db).map(({id, note}) => [note, getOutputDetails(db, id).writeoffs]);
+  expect(records).toMatchObject([['Класс 11', [{qty: 8}]]]);
 });
-
-test.each([
-  ['the only one', [{}, {}], {room: 'Класс 12'}, {note: 'Класс 11'}],
-  ['one of two', [{room: 'Класс 12'}, {room: 'Коридор'}], {}, {}],
-])(
-  'material goes along when its misheard room is corrected: %s',
-  (_, [first, second], told, typed) => {
-    const {db, socket, breaker, cable, dictate, book} = openToldDays();
-    const works: Told = [[breaker, 1, second], [socket, 4, first]]; // prettier-ignore
-    const day = dictate(
-      '2026-03-10T16:00:00.000Z',
-      works,
-      [[cable, 8, {room: 'Класс 12'}]],
-      told,
-    )();
-    const items = day.start.items.map(line =>
-      line.room === 'Класс 12' ? {...line, room: 'Класс 11'} : line,
-    );
-    book(day, {...day.start, ...typed, items});
-    const used = listOutputs(db).flatMap(({id, note}) =>
-      getOutputDetails(db, id).writeoffs.map(() => note),
-    );
-    expect(used).toEqual(['Класс 11']);
-  },
-);
 
 test.each([
   ['with its material', [[48, 240]], [{is_total: true}, {is_total: true}], ['18', '90']],
