@@ -1,20 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {
-  and,
-  asc,
-  between,
-  count,
-  eq,
-  gt,
-  gte,
-  inArray,
-  isNotNull,
-  isNull,
-  lt,
-  ne,
-  or,
-  sql,
-} from 'drizzle-orm';
+import {and, asc, between, eq, gt, gte, inArray, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
@@ -28,6 +13,7 @@ import type {Money, RepeatedEntry} from '#/domain';
 import {
   aboutSum,
   DAY_MS,
+  dayFrom,
   formatRub,
   groupBy,
   isWorthReminding,
@@ -197,8 +183,10 @@ type ReadRepeated = (db: Database, since?: string) => RepeatedEntry[];
 
 const READERS: readonly ReadRepeated[] = [
   db => repeatedPayments(db),
-  (db, since) =>
-    repeatedOps(db, and(ne(cashOps.category, 'customer_payment'), isSince(cashOps.op_date, since))),
+  (db, since) => {
+    const isOther = ne(cashOps.category, 'customer_payment');
+    return repeatedOps(opsByHand(db, and(isOther, isSince(cashOps.op_date, since))));
+  },
   (db, since) => repeatedPurchases(db, isSince(purchases.doc_date, since)),
   repeatedPayouts,
   (db, since) => repeatedWork(db, isSince(outputs.work_date, since)),
@@ -298,138 +286,118 @@ export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] =>
     ...repeatedTaking(db, sql`place = ${objectId} AND screen = 'writeoff'`),
   ]);
 
+type OpByHand = Pick<CashOp, 'id' | 'kind' | keyof Paid>;
+
+/**
+ * By object, what was entered first before the others. To group them by each of the keys below takes the database
+ * several times as long.
+ */
+function opsByHand(db: Database, which: SQL | undefined): OpByHand[] {
+  const {id, op_date, object_id, kind, category, amount, note, created_at} = cashOps;
+  const op = sql`json_object('id', ${id}, 'op_date', ${op_date}, 'object_id', ${object_id}, 'kind', ${kind},
+    'category', ${category}, 'amount', ${amount}, 'note', ${note}) order by ${created_at}, ${id}`;
+  return db
+    .select({ops: packed<OpByHand>(op)})
+    .from(cashOps)
+    .where(and(isByHand, which))
+    .groupBy(object_id)
+    .all()
+    .flatMap(({ops}) => ops);
+}
+
 /** Of one customer, or of all. */
 export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry[] {
-  const isOfObject = objectId ? eq(cashOps.object_id, objectId) : undefined;
-  const which = and(isOfObject, isCustomerPayment, isOwnObject(cashOps.object_id));
-  const ofDay = [
-    ...repeatedOps(db, which),
-    ...paidOnTwoObjects(db).filter(({object_id}) => !objectId || object_id === objectId),
-  ];
+  const all = opsByHand(db, and(isCustomerPayment, isOwnObject(cashOps.object_id)));
+  const isMeant = ({object_id}: Pick<RepeatedEntry, 'object_id'>) =>
+    !objectId || object_id === objectId;
+  const paid = all.filter(isMeant);
+  const ofDay = [...repeatedOps(paid), ...paidOnTwoObjects(db, all).filter(isMeant)];
   return hadOtherDevice(db)
-    ? [...ofDay, ...paidDaysApart(db, which), ...paidInRound(db, which)]
+    ? [...ofDay, ...paidDaysApart(db, paid), ...paidInRound(db, paid)]
     : ofDay;
 }
 
 /** One payment that first went to the wrong object, or that two devices have entered on different ones. */
-function paidOnTwoObjects(db: Database): RepeatedEntry[] {
-  const {id, op_date, object_id, amount, note} = cashOps;
-  const op = sql`json_array(${id}, ${op_date}, ${object_id}, ${note}, ${objects.customer_name})`;
-  type Op = [
-    id: string,
-    date: string,
-    object: string,
-    note: string | null,
-    customer: string | null,
-  ];
-  return db
-    .select({amount, ops: packed<Op>(op)})
-    .from(cashOps)
-    .innerJoin(objects, eq(objects.id, object_id))
-    .where(and(isByHand, isCustomerPayment, isOwnObject(object_id)))
-    .groupBy(amount)
-    .having(sql`min(${object_id}) <> max(${object_id})`)
-    .all()
-    .flatMap(({ops, amount}) => {
-      const category = 'customer_payment' as const;
-      const ofSum = ops.map(([id, op_date, object_id, note, customer]) => {
-        return {...{id, op_date, object_id, note, customer}, category, amount};
-      });
-      const ofDays = [...groupBy(ofSum, op => op.op_date).values()];
-      const [both, ...more] = ofDays.filter(ofDay => ofDay.length > 1);
-      const [one, other] = both ?? [];
-      if (!one || !other || both!.length > 2 || more.length > 0) return [];
-      if (one.object_id === other.object_id) return [];
-      // Two devices may have created the object, too, each by a name of its own.
-      const isOfOne = one.customer && one.customer === other.customer && hadOtherDevice(db);
-      const again = paidAhead(db, ofSum) ?? (isOfOne ? other : null);
-      if (!again) return [];
-      const {object_id: alsoOn} = again === one ? other : one;
-      return {
-        ...{name: cashCategoryLabel(category), date: again.op_date, times: 2, alsoOn},
-        ...{object_id: again.object_id, amount},
-        also: `на объекте «${findRow(db, objects, alsoOn)!.name}»`,
-        target: {screen: 'payment', id: again.id},
-        records: [one.id, other.id],
-      };
-    });
+function paidOnTwoObjects(db: Database, paid: readonly OpByHand[]): RepeatedEntry[] {
+  const onObjects = paid.filter(op => op.object_id);
+  return [...groupBy(onObjects, op => op.amount).values()].flatMap(ofSum => {
+    const ofDays = [...groupBy(ofSum, op => op.op_date).values()];
+    const [both, ...more] = ofDays.filter(ofDay => ofDay.length > 1);
+    const [one, other] = both ?? [];
+    if (!one || !other || both!.length > 2 || more.length > 0) return [];
+    if (one.object_id === other.object_id) return [];
+    // Two devices may have created the object, too, each by a name of its own.
+    const [here, there] = [one, other].map(op => findRow(db, objects, op.object_id!)!);
+    const {customer_name: customer} = here!;
+    const isOfOne = customer && customer === there!.customer_name && hadOtherDevice(db);
+    const again = paidAhead(db, ofSum) ?? (isOfOne ? other : null);
+    if (!again) return [];
+    const also = again === one ? there! : here!;
+    return {
+      ...{name: cashCategoryLabel(again.category), date: again.op_date, times: 2, alsoOn: also.id},
+      ...{object_id: again.object_id, amount: again.amount},
+      also: `на объекте «${also.name}»`,
+      target: {screen: 'payment', id: again.id},
+      records: [one.id, other.id],
+    };
+  });
 }
 
 /** Two payments of one sum, under the days on which two devices have entered it. */
-function paidDaysApart(db: Database, which: SQL | undefined): RepeatedEntry[] {
-  const {op_date, object_id, amount, note} = cashOps;
-  const [firstDate, date] = [sql<string>`min(${op_date})`, sql<string>`max(${op_date})`];
-  const apart = sql`julianday(${date}) - julianday(${firstDate})`;
-  return db
-    .select({
-      ...{id: latestOp, first: firstOp, date, firstDate, object_id, amount},
-      notes: packed<string | null>(note),
-    })
-    .from(cashOps)
-    .where(and(isByHand, which))
-    .groupBy(object_id, amount)
-    .having(and(eq(count(), 2), gt(apart, 0), lt(apart, DAYS_APART)))
-    .all()
-    .filter(({object_id, amount, notes: [one, other]}) => {
-      const isOther = isOtherAddress(numberIn(one), numberIn(other));
-      return !isOther && !mayComeAgain(db, object_id!, amount, 0);
-    })
-    .map(({id, first, notes: _, ...op}) => ({
-      ...op,
-      name: cashCategoryLabel('customer_payment'),
-      times: 2,
+function paidDaysApart(db: Database, paid: readonly OpByHand[]): RepeatedEntry[] {
+  const ofOneSum = groupBy(paid, ({object_id, amount}) => [object_id, amount].join());
+  return [...ofOneSum.values()].flatMap(([first, last, ...more]) => {
+    if (!last || more.length > 0 || first.op_date === last.op_date) return [];
+    const {id, object_id, category, amount} = last;
+    const [firstDate = '', date = ''] = [first.op_date, last.op_date].sort();
+    const isOther = isOtherAddress(numberIn(first.note), numberIn(last.note));
+    if (date >= dayFrom(firstDate, DAYS_APART) || isOther) return [];
+    if (mayComeAgain(db, object_id!, amount, 0)) return [];
+    return {
+      ...{name: cashCategoryLabel(category), date, firstDate, object_id, amount, times: 2},
       target: {screen: 'payment', id},
-      records: [first, id],
-    }));
+      records: [first.id, id],
+    };
+  });
 }
 
 /** One device has entered the very sum, and the other a round one, by which the customer seems to have paid ahead. */
-function paidInRound(db: Database, which: SQL | undefined): RepeatedEntry[] {
-  const {id, op_date: date, object_id, amount, note} = cashOps;
-  const op = sql`json_array(${id}, ${amount}, ${note})`;
-  return db
-    .select({date, object_id, ops: packed<[id: string, amount: Money, note: string | null]>(op)})
-    .from(cashOps)
-    .where(and(isByHand, which))
-    .groupBy(date, object_id)
-    .having(eq(count(), 2))
-    .all()
-    .flatMap(({date, object_id, ops}) => {
-      const [told, paid] = ops.sort(
-        ([, a], [, b]) => (a % 1_00) - (b % 1_00) || (a % ROUND_SUM) - (b % ROUND_SUM),
-      );
-      const [[id, amount, note], [, exact, exactNote]] = [told!, paid!];
-      const isOne = amount !== exact && exact % ROUND_SUM !== 0 && isToldFor(amount, exact);
-      if (!isOne || isOtherAddress(numberIn(note), numberIn(exactNote))) return [];
-      if (mayComeAgain(db, object_id!, amount, 0)) return [];
-      return {
-        ...{name: cashCategoryLabel('customer_payment'), date, object_id, amount, times: 2},
-        also: `без округления: ${formatRub(exact)}`,
-        target: {screen: 'payment', id},
-        records: ops.map(([op]) => op),
-      };
-    });
+function paidInRound(db: Database, paid: readonly OpByHand[]): RepeatedEntry[] {
+  const ofDays = groupBy(paid, ({object_id, op_date}) => [object_id, op_date].join());
+  return [...ofDays.values()].flatMap(ofDay => {
+    if (ofDay.length !== 2) return [];
+    const [told, paid] = ofDay.sort(
+      ({amount: a}, {amount: b}) => (a % 1_00) - (b % 1_00) || (a % ROUND_SUM) - (b % ROUND_SUM),
+    );
+    const {id, op_date: date, object_id, category, amount, note} = told;
+    const {amount: exact, note: exactNote} = paid!;
+    const isOne = amount !== exact && exact % ROUND_SUM !== 0 && isToldFor(amount, exact);
+    if (!isOne || isOtherAddress(numberIn(note), numberIn(exactNote))) return [];
+    if (mayComeAgain(db, object_id!, amount, 0)) return [];
+    return {
+      ...{name: cashCategoryLabel(category), date, object_id, amount, times: 2},
+      also: `без округления: ${formatRub(exact)}`,
+      target: {screen: 'payment', id},
+      records: ofDay.map(op => op.id),
+    };
+  });
 }
 
-const opAt = (end: 'min' | 'max') =>
-  sql<string>`substr(${sql.raw(end)}(${cashOps.created_at} || ${cashOps.id}), -36)`;
-const [firstOp, latestOp] = [opAt('min'), opAt('max')];
-
-function repeatedOps(db: Database, which: SQL | undefined) {
-  const {op_date: date, object_id, kind, category, amount} = cashOps;
-  return db
-    .select({id: latestOp, first: firstOp, date, object_id, category, amount, times: count()})
-    .from(cashOps)
-    .where(and(isByHand, which))
-    .groupBy(date, object_id, kind, category, amount)
-    .having(isRepeated)
-    .all()
-    .map(({id, first, ...op}) => ({
-      ...op,
-      name: cashCategoryLabel(op.category),
-      target: {screen: 'payment', id} as const,
-      records: [first, id],
-    }));
+function repeatedOps(ops: readonly OpByHand[]): RepeatedEntry[] {
+  const alike = groupBy(ops, ({op_date, object_id, kind, category, amount}) =>
+    [op_date, object_id, kind, category, amount].join(),
+  );
+  return [...alike.values()]
+    .filter(same => same.length > 1)
+    .sort(([a], [b]) => (a.op_date < b.op_date ? -1 : 1))
+    .map(same => {
+      const {id, op_date: date, object_id, category, amount} = same.at(-1)!;
+      return {
+        ...{name: cashCategoryLabel(category), date, object_id, amount, times: same.length},
+        target: {screen: 'payment', id},
+        records: [same[0].id, id],
+      };
+    });
 }
 
 /**
