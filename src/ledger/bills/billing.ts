@@ -166,7 +166,7 @@ function reportsOfEarlierAccounts(db: Database, objectIds: readonly string[]): S
 export function openBills(
   db: Database,
   objectIds: readonly string[],
-): Map<string, {id: string; since: string; rest: Money}[]> {
+): Map<string, {id: string; since: string; total: Money; rest: Money}[]> {
   const counted = countedReportsByObject(db, objectIds);
   const paid = paidBills(db, counted);
   const restOf = ({id, totalBilled}: CountedReport) => kopecks(totalBilled - paid.get(id)!);
@@ -182,7 +182,10 @@ export function openBills(
   return new Map(
     open.map(([objectId, bills]) => [
       objectId,
-      bills.map(bill => ({id: bill.id, since: since(bill), rest: restOf(bill)})),
+      bills.map(bill => ({
+        ...{id: bill.id, since: since(bill)},
+        ...{total: bill.totalBilled, rest: restOf(bill)},
+      })),
     ]),
   );
 }

@@ -14,7 +14,7 @@ const EXPENSE = {kind: 'out', category: 'other', amount: 18_900_00, op_date: '20
 function openOverpaid() {
   const books = openBilledBooks('2026-03-12T09:00:00.000Z');
   const {db, object, work, report, payment} = books;
-  const site = object('Дача');
+  const site = object('Дача', {customer_name: 'Ирина Павловна'});
   const bill = (from: string, to: string, total: number) => {
     work(site, from, total);
     return report(site, [from, to], {total_billed: total, sent_at: `${to}T16:00:00.000Z`});
@@ -41,6 +41,12 @@ test.each<[string, Partial<CashInput>, boolean]>([
   ['his change', {amount: 800_00, note: 'Сдачу восемьсот ей отдала'}, true],
   ['a part, by its note', {amount: 5_000_00, note: 'вернула заказчику часть задатка'}, true],
   ['a whole payment, by its note', {amount: 20_900_00, note: 'вернул из аванса'}, true],
+  [
+    'a lamp that she took back, left as fuel',
+    {category: 'fuel', amount: 1_200_00, note: 'вернул Ирине за люстру'},
+    true,
+  ],
+  ['a debt to somebody else', {amount: 1_200_00, note: 'вернул Олегу за люстру'}, false],
   ['an advance that a shop gave back', {amount: 800_00, note: 'Вернули аванс за плитку'}, false],
   ['change before he had paid', {op_date: '2026-03-09', note: 'отдал сдачу'}, false],
   ['change of more than he had paid', {amount: 21_000_00, note: 'отдал сдачу'}, false],
@@ -103,8 +109,8 @@ test('a slip in a payment is told by what the bills ask for, or by the work wher
   expect(owedInstead(db, tenfold)).toBe(18_000_00);
 });
 
-test('so is a digit too many in the sum of one of several bills', () => {
-  const {db, work, report, object} = openOverpaid();
+test('so is a digit too many in the sum of one of several bills, and the whole of one that is paid in part', () => {
+  const {db, work, report, payment, object} = openOverpaid();
   const object_id = object();
   for (const [day, total_billed] of [
     ['2026-03-10', 28_000_00],
@@ -116,6 +122,10 @@ test('so is a digit too many in the sum of one of several bills', () => {
   const op = {kind: 'in', category: 'customer_payment', op_date: '2026-03-12', object_id} as const;
   expect(owedInstead(db, {...op, amount: 280_000_00})).toBe(42_000_00);
   expect(owedInstead(db, {...op, amount: 100_000_00})).toBeNull();
+  expect(owedInstead(db, {...op, amount: 28_000_00})).toBeNull();
+  payment(object_id, 20_000_00);
+  const bills = [28_000_00, 14_000_00, 8_000_00];
+  expect(bills.map(amount => owedInstead(db, {...op, amount}))).toEqual([22_000_00, null, null]);
 });
 
 test('money given back is no advance any more, and the payment tells of it', () => {

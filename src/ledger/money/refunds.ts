@@ -1,9 +1,10 @@
 import {and, desc, eq, isNull, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {cashOps, outputs} from '#/db/schema/ledger';
+import {cashOps, objects, outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money} from '#/domain';
 import {
@@ -15,6 +16,7 @@ import {
   isWorthReminding,
   kopecks,
   localDay,
+  nameScore,
   objectFinanceBilled,
 } from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
@@ -64,6 +66,11 @@ const GIVEN_BACK = [
   /(возвра|верну(?!ли)).*(заказчи|аванс|задат|предоплат|переплат)/i,
 ];
 
+const isGivenTo = (db: Database, objectId: string, note: string): boolean =>
+  GIVEN_BACK.some(words => words.test(note)) ||
+  (/возвра|верну(?!ли)/i.test(note) &&
+    nameScore(note, findRow(db, objects, objectId)?.customer_name ?? '') > 0);
+
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had
  * paid ahead, or that in round figures, or what the note calls so. As an expense it leaves his advance standing, and
@@ -79,13 +86,11 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
   return expenses.flatMap(({op, objectId}) => {
     const {received, owed} = paidBy(objectId, op.op_date);
     const advance = Math.max(0, -owed);
-    // A new expense stands as fuel until he chooses: then only the very sum tells.
-    if (op.category === 'fuel')
-      return isWorthReminding(advance) && op.amount === advance ? [op] : [];
-    const isGivenBack =
-      GIVEN_BACK.some(words => words.test(op.note ?? '')) && op.amount <= received;
+    const isGivenBack = op.amount <= received && isGivenTo(db, objectId, op.note ?? '');
     const rest = Math.abs(advance - op.amount);
-    return isGivenBack || (isWorthReminding(advance) && isSmallRest(rest, advance)) ? [op] : [];
+    // A new expense stands as fuel until he chooses: then only the very sum tells.
+    const isRest = op.category === 'fuel' ? rest === 0 : isSmallRest(rest, advance);
+    return isGivenBack || (isWorthReminding(advance) && isRest) ? [op] : [];
   });
 }
 
@@ -122,9 +127,9 @@ const isSwapped = (amount: Money, sums: readonly Money[]): boolean =>
 const SEVERAL_TIMES = 5;
 
 /**
- * What the customer owes on the object, where the payment has a digit too many or its digits in another order, or is
- * several times as much and more than he was ever to pay there, or a thousandth of it: else null. Where he owes nothing,
- * anything may be paid ahead.
+ * What the customer owes on the object, where the payment has a digit too many or its digits in another order, is the
+ * whole of a bill that was paid in part, is several times as much and more than he was ever to pay there, or a thousandth
+ * of it: else null. Where he owes nothing, anything may be paid ahead.
  */
 export function owedInstead(
   db: Database,
@@ -140,10 +145,12 @@ export function owedInstead(
   const owed = kopecks(due - received + before);
   // What his bills ask of him is the figure that he and the object's card know.
   const asked = debt > 0 ? kopecks(debt + before) : owed;
-  const rests = (openBills(db, [object_id]).get(object_id) ?? []).map(({rest}) => rest);
-  const sums = [owed, asked, ...rests];
+  const bills = openBills(db, [object_id]).get(object_id) ?? [];
+  const sums = [owed, asked, ...bills.map(({rest}) => rest)];
   const isMistyped =
-    isSwapped(amount, sums) || sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount));
+    isSwapped(amount, sums) ||
+    sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount)) ||
+    (!sums.includes(amount) && bills.some(({total}) => total === amount));
   const isAhead = isToldAsAdvance({category, note});
   const isMore = isMistyped || (!isAhead && amount > SEVERAL_TIMES * owed && amount > due);
   // «Отдали тридцать» is said of thousands, and may be entered so.
