@@ -30,10 +30,7 @@ export interface VoiceBuyDraft {
   /** The list has as much of it already. */
   isListed?: boolean;
   /** The item of the list that it puts right: «не три, а пять». */
-  corrects?: Pick<BuyRow, 'id' | 'qty' | 'unit'> & {
-    /** The other object that it is wanted for. */
-    place: string | null;
-  };
+  corrects?: Pick<BuyRow, 'id' | 'qty' | 'unit'>;
   name: string;
   material_id: string | null;
   /** As typed; empty for none. */
@@ -62,8 +59,7 @@ export function voiceToday(now: Date): {today: string; weekday: string} {
 
 /**
  * «4 мешка» of what is kept in kilos is a remark while nobody knows what a sack holds: whatever is bought of it will
- * do. What is `listed` for the object is said again each evening until it is bought; what is for another one is only put
- * right.
+ * do. What is `listed` for the object is said again each evening until it is bought.
  */
 export function voiceBuyDrafts(
   lines: readonly VoiceOutputBuy[],
@@ -79,12 +75,11 @@ export function voiceBuyDrafts(
     const meant = cardMeant(line.material_match, name, materials);
     const isSame = (item: BuyRow) =>
       meant ? item.material_id === meant.id : normalizeName(item.name) === normalizeName(name);
-    const named = (items: readonly BuyRow[]): BuyRow[] => {
-      const same = items.filter(isSame);
-      const alike = meant ? items.filter(item => !item.material_id) : items;
-      // «Автоматы» may stand there as «Автомат 16 А».
-      return same.length > 0 ? same : [matchMaterial(name, alike).material ?? []].flat();
-    };
+    const his = listed.filter(item => item.who === line.who && item.object_id === objectId);
+    const same = his.filter(isSame);
+    const alike = meant ? his.filter(item => !item.material_id) : his;
+    // «Автоматы» may stand there as «Автомат 16 А».
+    const here = same.length > 0 ? same : [matchMaterial(name, alike).material ?? []].flat();
     // Models write 0 for what nobody has said.
     const counted = (card: typeof meant | undefined, told: Quantity | null = null) =>
       card && told && line.unit
@@ -92,13 +87,7 @@ export function voiceBuyDrafts(
         : {qty: told || null, unit: line.unit};
     const was = counted(meant, line.was_qty).qty;
     const wasSo = (item: BuyRow) => was !== null && item.qty === roundQty(was);
-    const his = listed.filter(item => item.who === line.who);
-    const here = named(his.filter(item => item.object_id === objectId));
-    const [there, ...others] = named(
-      his.filter(item => item.object_id !== objectId && wasSo(item)),
-    );
-    const isThere = there && others.length === 0 && (here.length === 0 || isSame(there));
-    const old = line.is_correction ? (here.find(wasSo) ?? (isThere ? there : here[0])) : undefined;
+    const old = line.is_correction ? (here.find(wasSo) ?? here[0]) : undefined;
     const card = meant ?? materials.find(({id}) => id === old?.material_id);
     const told = line.qty || null;
     const {qty: wanted, unit} = counted(card, told);
@@ -115,12 +104,7 @@ export function voiceBuyDrafts(
       key,
       include: name !== '' && !isListed,
       ...(isListed && {isListed}),
-      ...(old && {
-        corrects: {
-          ...{id: old.id, qty: old.qty, unit: old.unit},
-          place: old === there ? old.object_name : null,
-        },
-      }),
+      ...(old && {corrects: {id: old.id, qty: old.qty, unit: old.unit}}),
       name: old?.name ?? name,
       material_id: card?.id ?? null,
       qty: isCounted ? qty : '',
@@ -167,7 +151,7 @@ export function saveVoiceBuys(
       throw new DomainError(`Проверьте количество: «${item.name}»`);
     }
     const old = corrects && getBuyItem(tx, corrects.id);
-    const wanted = {...item, qty, object_id: old ? old.object_id : objectId};
+    const wanted = {...item, qty, object_id: objectId};
     const id = old?.id ?? addBuyItem(tx, wanted, deps);
     // What was bought since serves what is wanted now.
     if (old?.done_at) setBuyDone(tx, id, false, deps);

@@ -23,9 +23,7 @@ type BuyCardProps = {
 export const BuyCard = memo(function BuyCard({line, hint, due, onChange}: BuyCardProps) {
   const {key, name, unit, corrects} = line;
   const today = useToday();
-  const was =
-    corrects?.qty &&
-    inLine(`в списке было ${qtyWithUnit(corrects.qty, corrects.unit)}`, corrects.place);
+  const was = corrects?.qty && `в списке было ${qtyWithUnit(corrects.qty, corrects.unit)}`;
   return (
     <Card>
       <Toggle
