@@ -469,6 +469,19 @@ describe('money that waits', () => {
     const paid = {kind: 'in', category: 'customer_payment', op_date: '2026-02-20'} as const;
     createCashOp(db, {...paid, object_id: calls, amount: 4500_00}, deps);
     expect(titles()).toEqual(['«Вызовы»: сделано и не оплачено на 2 000 ₽ без отчёта, 28 дн.']);
+    const object_id = object('Ленина 12');
+    work(object_id, '2026-02-10', 2500_00);
+    const items = [
+      {new_material: {name: 'Сифон', unit: 'шт', is_consumable: false}, qty: 2, price: 450_00},
+    ];
+    createManualPurchase(db, {doc_date: '2026-02-10', object_id, items}, deps);
+    const [tap] = db.select({id: materials.id}).from(materials).all();
+    const used = {material_id: tap!.id, qty: 2, object_id, op_date: '2026-02-10'};
+    createManualWriteoff(db, used, deps);
+    const settled = {...paid, object_id, op_date: '2026-02-10', amount: 2500_00};
+    createCashOp(db, settled, deps);
+    work(object_id, '2026-03-09', 800_00);
+    expect(titles()).toHaveLength(1);
   });
 
   it('names work of a customer whose advance has gone into its material', () => {

@@ -60,6 +60,18 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
   };
 }
 
+/** Who had paid for just the work done till then, as one does on the doorstep, was charged for no material beside it. */
+export function paysWorkAlone(db: Database, objectId: string): boolean {
+  const paidBy = readPaid(db, [objectId]);
+  const {op_date, object_id} = cashOps;
+  return db
+    .selectDistinct({day: op_date})
+    .from(cashOps)
+    .where(and(eq(object_id, objectId), isCustomerPayment))
+    .all()
+    .some(({day}) => !isWorthReminding(Math.abs(paidBy(objectId, day).owed)));
+}
+
 /** No change is what a shop gives back, nor the day of handing over: «отдал за уборку на сдачу объекта». */
 const GIVEN_BACK = [
   /(?<!на )сдачу.*(отда|верну(?!ли))|(отда|верну(?!ли)).*(?<!на )сдачу/i,

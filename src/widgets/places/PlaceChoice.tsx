@@ -34,7 +34,7 @@ const MOST_AT_ONCE = 8;
 const SUGGESTED = 4;
 
 const TEXTS = {
-  placeholder: 'название объекта',
+  placeholder: 'название или заказчик',
   all: 'Все объекты',
   notFound: 'Не нашлось - проверьте название.',
 };
@@ -66,9 +66,8 @@ export function PlaceChoice({
   const dotOf = (id: string) => markDot(marks, id);
   const crewOf = (id: string) => marks.get(id)?.name;
   const places = placeOptions({objects: ordered, kept, none, except, dotOf, crewOf});
-  const items = [...places, ...crewObjects].map(({value: id, label: name, dot}) => {
-    return {id, name, dot};
-  });
+  const ofCrews = crewObjects.map(({value: id, label: name, dot}) => ({id, name, dot}));
+  const items = [...places, ...ofCrews];
   return (
     <ItemPicker
       label={label}

@@ -7,7 +7,7 @@ const labels = (options: Partial<Parameters<typeof placeOptions>[0]>) =>
   placeOptions({
     ...{objects: [house], kept: [], dotOf: () => undefined, crewOf: () => undefined},
     ...options,
-  }).map(option => option.label);
+  }).map(option => option.name);
 
 it('offers the warehouse where it can be chosen, the objects, and the chosen finished one', () => {
   expect(labels({})).toEqual(['Дом']);

@@ -1,5 +1,5 @@
 import {tellApart} from '#/domain';
-import type {ChoiceOption} from '#/ui/kit/Choice';
+import type {NamedItem} from '#/widgets/materials/item-search';
 
 /** An object's id; null is the place without an object, undefined no choice yet. */
 export type ChosenPlace = string | null | undefined;
@@ -35,6 +35,7 @@ export function whereabouts({customer_name, address}: Omit<NamedObject, 'id' | '
   return customer_name || address;
 }
 
+/** Many know their objects by the customers, whom the search finds, too. */
 export function placeOptions({
   objects,
   kept,
@@ -42,16 +43,15 @@ export function placeOptions({
   except,
   dotOf,
   crewOf,
-}: PlaceOptions): ChoiceOption<string>[] {
+}: PlaceOptions): (NamedItem & {dot?: string})[] {
   const listed = new Set(objects.map(object => object.id));
   const all = [...objects, ...kept.filter(object => !listed.has(object.id))];
   const offered = tellApart(all, object => crewOf(object.id) ?? whereabouts(object)).map(
-    ({id, name}) => ({
-      value: id,
-      label: name,
-      dot: dotOf(id),
+    ({id, name, customer_name, address}) => ({
+      ...{id, name, dot: dotOf(id)},
+      other_names: [customer_name ?? '', address ?? ''],
     }),
   );
-  const options = none === undefined ? offered : [{value: NO_OBJECT, label: none}, ...offered];
-  return options.filter(option => option.value !== placeKey(except));
+  const options = none === undefined ? offered : [{id: NO_OBJECT, name: none}, ...offered];
+  return options.filter(option => option.id !== placeKey(except));
 }
