@@ -55,7 +55,8 @@ test('a dictated day goes to another object at its prices, and back again as it 
   expect(works()).toEqual([
     ['Штроба', '500'],
     ['Розетка', '400'],
-    [undefined, '900'],
+    // By the default price list, as that of the garage lacks it.
+    ['Люстра', '1'],
   ]);
   moveDictation(db, open(), open().start, house, deps);
   expect(works()).toEqual([

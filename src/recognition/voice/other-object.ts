@@ -17,15 +17,22 @@ import {
   speaksOf,
 } from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {liveJob, redirectJob} from '#/ledger/jobs/jobs';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {listCashOps} from '#/ledger/money/cash';
 import {unsettledObjects} from '#/ledger/money/unsettled';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {
+  addKnownWorkToObject,
+  listObjectPrice,
+  missingObjectWorks,
+  objectWorksByIds,
+} from '#/ledger/prices/object-price-list';
+import {cardMeant} from '#/recognition/matching';
 import type {Dictation} from './dictation';
-import {storeDraft} from './dictation';
+import {pricedWorks, storeDraft} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {withUsual} from './followed-writeoffs';
 
@@ -46,16 +53,19 @@ export function moveDictation(
   const before = new Map(
     objectWorksByIds(db, draft.items.map(chosen)).map(line => [line.object_work_id, line]),
   );
-  const there = new Map(listObjectPrice(db, objectId).map(line => [line.work_type_id, line]));
-  const items = draft.items.map(line => {
+  const names = draft.items.map(line => before.get(chosen(line))?.name ?? line.said);
+  listToldWorks(db, objectId, names, deps);
+  const there = listObjectPrice(db, objectId).map(line => ({...line, id: line.object_work_id}));
+  const items = draft.items.map((line, i) => {
     const old = before.get(chosen(line));
-    const work = old && there.get(old.work_type_id);
-    const isListed = old && line.price === kopecksToInput(old.price);
+    const same = there.find(({work_type_id}) => work_type_id === old?.work_type_id);
+    const work = same ?? cardMeant(null, names[i]!, there);
+    const isListed = old ? line.price === kopecksToInput(old.price) : line.spoken === null;
     return {
       ...line,
       work_match: work?.object_work_id ?? null,
       price: work && isListed ? kopecksToInput(work.price) : line.price,
-      listed: work && kopecksToInput(work.price),
+      listed: work ? kopecksToInput(work.price) : undefined,
     };
   });
   const worked = draft.items.map(line => ({...line, work_match: chosen(line) || null}));
@@ -65,6 +75,24 @@ export function moveDictation(
     redirectJob(tx, job.id, objectId);
     storeDraft(tx, job.id, {...draft, items, writeoffs}, deps);
   });
+}
+
+/** Puts told works on the object that only the default price list has by these names. */
+export function listToldWorks(
+  db: Database,
+  objectId: string,
+  names: readonly string[],
+  deps: ServiceDeps,
+): void {
+  if (isBrigadeObject(db, objectId)) return;
+  const missing = missingObjectWorks(db, objectId).flatMap(({work_type_id: id, ...work}) =>
+    work.price > 0 ? {...work, id} : [],
+  );
+  const listed = pricedWorks(db, objectId);
+  for (const {id, price} of missing) {
+    const isTold = names.some(name => cardMeant(null, name, [...listed, ...missing])?.id === id);
+    if (isTold) addKnownWorkToObject(db, objectId, id, price, deps);
+  }
 }
 
 /** A finished one is called about leaks, and pays late. */

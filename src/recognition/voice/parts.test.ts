@@ -16,6 +16,7 @@ import {setObjectStatus} from '#/ledger/objects/objects';
 import {workTypes} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {postDictation} from './booking';
@@ -494,12 +495,14 @@ test.each<[string, 'breaker' | null]>([
   ['автомат', 'breaker'],
   ['Выключатель', null],
 ])('«%s» is no socket, though the answer takes it for one', (work_name, meant) => {
-  const {socket, breaker, workType, dictate} = openToldDays();
+  const {db, house, socket, breaker, workType, dictate} = openToldDays();
   // The price list got it after the object had been made.
   workType('Выключатель');
   const {start, heard} = dictate(NOW, [[socket, 5, {work_name}]], [])();
-  expect(start.items[0]!.work_match).toBe(meant && breaker);
-  expect(heard).toEqual(meant ? [{object_work_id: breaker, qty: 5}] : []);
+  const listed = listObjectPrice(db, house).find(({name}) => name === 'Выключатель');
+  const work = meant ? breaker : listed!.object_work_id;
+  expect(start.items[0]!.work_match).toBe(work);
+  expect(heard).toEqual([{object_work_id: work, qty: 5}]);
 });
 
 test('what all days came to is the price of none', () => {

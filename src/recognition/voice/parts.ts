@@ -33,7 +33,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {allSites, isStranger} from './other-object';
+import {allSites, isStranger, listToldWorks} from './other-object';
 
 type Work = VoiceOutputResult['items'][number];
 type Material = VoiceOutputResult['writeoffs'][number];
@@ -149,6 +149,9 @@ function worksOn(db: Database, objectId: string, items: readonly Work[]): Work[]
   });
 }
 
+const namesOf = (items: readonly Work[]) =>
+  items.flatMap(line => (isCorrection(line) ? [] : line.work_name));
+
 /** An owner gets a record for each day; how he calls the object, its crew has chosen already. */
 function sortForOwner(db: Database, job: Job, told: VoiceOutputResult, deps: ServiceDeps): void {
   if (!told.items.some(line => line.work_date)) return;
@@ -173,7 +176,10 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const isPlaced = [...told.items, ...told.writeoffs, ...told.buys].some(hasPlace);
   const {object_id: here} = context;
   const sites = allSites(db);
-  if (!here || !(isPlaced || isStranger(db, told.site, {id: here}, sites))) return;
+  if (!here) return;
+  if (!isPlaced && !isStranger(db, told.site, {id: here}, sites)) {
+    return listToldWorks(db, here, namesOf(told.items), deps);
+  }
   const saidOn = capturedOn(job);
   const parts = partsOf(db, told, here, sites, saidOn);
   const isSeveral = parts.length > 1;
@@ -194,6 +200,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.
     const object_id = isSeveral ? meant : here;
+    listToldWorks(db, object_id, namesOf(part.items), deps);
     const ofFirst = <Line>(lines: readonly Line[] = []) => (index === 0 ? lines : []);
     const moneyOf = (sums?: readonly ToldSum[]) =>
       // When a corrected one was paid, he hasn't said.
