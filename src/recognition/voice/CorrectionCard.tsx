@@ -53,10 +53,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const isPrice = isPriceOpen && (chosen === OBJECT_PRICE || known.length === 0);
   const told = isPrice ? undefined : (known.find(one => keyOf(one) === chosen) ?? clear);
   const right = spoken === null ? qtyWithUnit(correctedQty(line), unit) : formatRub(spoken);
-  const [isOpenOnly] = useDbQuery(
-    () => told !== undefined && !canCorrect(db, dictation, told),
-    [db, dictation, told],
-  );
+  const [isOpenOnly] = useDbQuery(() => told !== undefined && !canCorrect(db, told), [db, told]);
   const change = isPrice
     ? `${formatRub(price)} → ${right}`
     : told && !isOpenOnly && changeOf(told, unit);
@@ -67,7 +64,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const asNew = {corrects: undefined, include: true, ...(!card && {work_match: null})};
   const setDone = () => onChange(key, {isRecorded: true});
   const openRecord = (told: ToldBefore) => {
-    const {to, params} = formToCorrect(db, dictation, line, told, seedDeps);
+    const {to, params} = formToCorrect(db, line, told, seedDeps);
     if (!goesOn(told, known)) onChange(key, {corrects: {...corrects, record: params.editId, to}});
     router.push({pathname: told.by_hand ? '/writeoff/new' : '/output/new', params});
   };

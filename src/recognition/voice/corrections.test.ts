@@ -276,16 +276,16 @@ test('a told price goes to the one record, booked or not, and to none of its oth
   const correct = () => {
     const day = dictate('2026-03-10T10:00:00.000Z', [[socket, 6, wrong]], [], room)();
     const [line] = day.start.items;
-    return {day, line: line!, told: toldBefore(db, day, line!).clear!};
+    return {line: line!, told: toldBefore(db, day, line!).clear!};
   };
   const before = dictate('2026-03-09T10:00:00.000Z', [[socket, 6], [socket, 2]], [], room)(); // prettier-ignore
   correctDraft(db, correct().told, deps);
   const waiting = openDictation(db, before.job.id)!;
   expect(waiting.start.items.map(({price}) => price)).toEqual(['330', '300']);
   book(before);
-  const {day, line, told} = correct();
+  const {line, told} = correct();
   deps.at('2026-03-10T11:00:00.000Z');
-  const {params} = formToCorrect(db, day, line, told, deps);
+  const {params} = formToCorrect(db, line, told, deps);
   const opened = openOutput(db, params, '2026-03-10')!;
   const {qty, prices} = {...opened.start, ...opened.start.entry};
   expect([qty, prices]).toEqual([{[socket]: '6'}, {[socket]: 330_00}]);
@@ -452,7 +452,7 @@ test.each([
     const [waiting] = openCorrections(db, day.start.items);
     const {clear} = toldBefore(db, day, waiting!);
     deps.at('2026-03-10T11:00:00.000Z');
-    const {to, params} = formToCorrect(db, day, waiting!, clear!, deps);
+    const {to, params} = formToCorrect(db, waiting!, clear!, deps);
     const gone = {...waiting!, corrects: {record: params.editId, to}};
 
     // Whoever saves the record as it was has not corrected it.
@@ -507,7 +507,7 @@ test('a day on the wrong object goes to the right one with all its rooms, and le
     deps.at(`2026-03-10T1${4 - left.length}:00:00.000Z`);
     const [first] = left;
     expect(goesOn(first!, known)).toBe(isMore);
-    const {params} = formToCorrect(db, day, line!, first!, deps);
+    const {params} = formToCorrect(db, line!, first!, deps);
     if (first!.by_hand) {
       const {edited, start, date} = openWriteoff(db, first!.id, params)!;
       const material = {material_id: tape, qty: 3, object_id: start.place, for_date: date};
@@ -529,7 +529,7 @@ test.each([
   const wrong = {is_correction: true, was_qty: 40};
   const day = dictate('2026-03-10T17:00:00.000Z', [[socket, volume, wrong]], [])();
   const [line] = day.start.items;
-  const {params} = formToCorrect(db, day, line!, toldBefore(db, day, line!).clear!, deps);
+  const {params} = formToCorrect(db, line!, toldBefore(db, day, line!).clear!, deps);
   const {wo, woFor} = openOutput(db, params, '2026-03-10')!.start.entry;
   expect([wo[cable], woFor]).toEqual([left, {}]);
 });
@@ -551,7 +551,7 @@ test('a wrong room is put right in each record of that day', () => {
     const {known} = toldBefore(db, day, line!);
     expect([known[0]!.room, goesOn(known[0]!, known)]).toEqual(['Кухня', isMore]);
     deps.at(`2026-03-10T1${isMore ? 1 : 2}:00:00.000Z`);
-    save(db, openOutput(db, formToCorrect(db, day, line!, known[0]!, deps).params, '')!, deps);
+    save(db, openOutput(db, formToCorrect(db, line!, known[0]!, deps).params, '')!, deps);
   }
   expect(
     listOutputs(db)
@@ -773,7 +773,7 @@ test.each<[string, (days: Days, record: string) => void]>([
   const [told] = toldBefore(db, day, line!).known;
   expect(told!.is.object_id).not.toBe(record!.object_id);
   deps.at('2026-03-10T11:00:00.000Z');
-  expect(formToCorrect(db, day, line!, told!, deps).params).toEqual({editId: record!.id});
+  expect(formToCorrect(db, line!, told!, deps).params).toEqual({editId: record!.id});
   expect(listOutputs(db)).toHaveLength(1);
 });
 
@@ -806,7 +806,7 @@ test.each([
   const [line] = openCorrections(db, day.start.items);
   const {clear} = toldBefore(db, day, line!);
   deps.at('2026-03-10T11:00:00.000Z');
-  const {params} = formToCorrect(db, day, line!, clear!, deps);
+  const {params} = formToCorrect(db, line!, clear!, deps);
   const used = (id: string) => getOutputForEdit(db, id)!.writeoffs.map(({qty}) => qty);
   const [left] = listOutputs(db).filter(({id}) => id !== params.editId);
   expect([used(params.editId), used(left!.id)]).toEqual([[goes], [50 - goes]].map(qtys => qtys.filter(Boolean))); // prettier-ignore

@@ -239,17 +239,15 @@ const isBound = (db: Database, id: string): boolean =>
   Boolean(recordOrigins(db, [id]).get(id)?.member_id) || carriedSoFar(db, 'output', id).length > 0;
 
 /** Whether it can be made so at once; otherwise the user sees to it where it stands. */
-export function canCorrect(db: Database, {result}: Dictation, told: ToldBefore): boolean {
+export function canCorrect(db: Database, told: ToldBefore): boolean {
   const {id, object_id, waiting} = told;
-  const {siteId, workDate, room} = rightPlace(told);
+  const {siteId, workDate} = rightPlace(told);
   if (isApart(told) && !waiting && isBound(db, id)) return false;
   if (siteId) {
     // Nothing moves onto a crew's object, or off it.
     const isOwn = [siteId, object_id].every(place => !isBrigadeObject(db, place));
     return isOwn && !waiting && getObject(db, siteId)?.status === 'active';
   }
-  // «Не в кафе, а на Луговой»: which of them is right is for him to say.
-  if ((workDate || room) && sitesCalled(result.site, allSites(db)).length > 1) return false;
   // A draft has one day for all its works.
   return !workDate || !waiting || included(openDictation(db, id)?.start.items ?? []).length === 1;
 }
@@ -265,16 +263,10 @@ function usedForIt(db: Database, {id, line}: ToldBefore): OutputMaterial[] {
 }
 
 /** The form of its record, with all filled in; a work that was done elsewhere than the rest has a record of its own. */
-export function formToCorrect(
-  db: Database,
-  dictation: Dictation,
-  line: ToldLine,
-  told: ToldBefore,
-  deps: ServiceDeps,
-) {
+export function formToCorrect(db: Database, line: ToldLine, told: ToldBefore, deps: ServiceDeps) {
   const {id, card: lineId, is, beside} = told;
   const to = rightPlace(told);
-  if (!canCorrect(db, dictation, told)) return {to, params: {editId: id}};
+  if (!canCorrect(db, told)) return {to, params: {editId: id}};
   if (isWholeRecord(line)) return {to, params: {editId: id, ...to}};
   const isSplit = isApart(told);
   const editId = isSplit ? splitOutput(db, id, told.line, usedForIt(db, told), deps) : id;
