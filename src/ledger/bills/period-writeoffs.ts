@@ -1,9 +1,11 @@
 import {and, between, eq, isNull, or, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
+import {packed} from '#/db/packed';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, Quantity} from '#/domain';
-import {isWithin, writeoffDay} from '#/domain';
+import {isWithin, localDay} from '#/domain';
 
 export interface PeriodWriteoff {
   id: string;
@@ -31,23 +33,16 @@ export interface PeriodWriteoff {
  */
 export function periodWriteoffs(db: Database, objectId: string, period: Period): PeriodWriteoff[] {
   const day = sql`coalesce(${outputs.work_date}, nullif(${writeoffs.for_date}, ''))`;
-  return db
-    .select({
-      id: writeoffs.id,
-      source_id: materials.id,
-      name: materials.name,
-      unit: materials.unit,
-      qty: writeoffs.qty,
-      customer_qty: writeoffs.customer_qty,
-      cost: writeoffs.cost,
-      avg_price: materials.avg_price,
-      from_report: writeoffs.from_report,
-      is_reusable: materials.is_reusable,
-      work_date: outputs.work_date,
-      for_date: writeoffs.for_date,
-      created_at: writeoffs.created_at,
-      recorded_at: sql<string>`coalesce(${writeoffs.entered_at}, ${writeoffs.created_at})`,
-    })
+  const isSet = (flag: SQLiteColumn) => sql`json(iif(${flag}, 'true', 'false'))`;
+  const writeoff = sql`json_object(
+    'id', ${writeoffs.id}, 'source_id', ${materials.id}, 'name', ${materials.name}, 'unit', ${materials.unit},
+    'qty', ${writeoffs.qty}, 'customer_qty', ${writeoffs.customer_qty}, 'cost', ${writeoffs.cost},
+    'avg_price', ${materials.avg_price}, 'from_report', ${isSet(writeoffs.from_report)},
+    'is_reusable', ${isSet(materials.is_reusable)}, 'date', coalesce(${day}, ${writeoffs.created_at}),
+    'recorded_at', coalesce(${writeoffs.entered_at}, ${writeoffs.created_at})
+  ) order by ${storageOrder(writeoffs)}`;
+  const [found] = db
+    .select({all: packed<PeriodWriteoff>(writeoff)})
     .from(writeoffs)
     .innerJoin(materials, eq(materials.id, writeoffs.material_id))
     .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
@@ -60,12 +55,10 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
         or(isNull(day), between(day, period.from, period.to)),
       ),
     )
-    .orderBy(storageOrder(writeoffs))
-    .all()
-    .flatMap(({work_date, for_date, created_at, ...writeoff}) => {
-      const date = work_date ?? writeoffDay({for_date, created_at});
-      return isWithin(date, period) ? [{...writeoff, date}] : [];
-    });
+    .all();
+  return found!.all
+    .map(one => (one.date.includes('T') ? {...one, date: localDay(one.date)} : one))
+    .filter(({date}) => isWithin(date, period));
 }
 
 /** For queries over the uses of tools. */

@@ -300,7 +300,7 @@ function opsByHand(db: Database, which: SQL | undefined): OpByHand[] {
     .select({ops: packed<OpByHand>(op)})
     .from(cashOps)
     .where(and(isByHand, which))
-    .groupBy(object_id)
+    .groupBy(unindexed(object_id))
     .all()
     .flatMap(({ops}) => ops);
 }
