@@ -144,7 +144,9 @@ test('a payment is looked for on the day that he names, and entered there', () =
   createCashOp(db, {...payment, object_id: objectId, op_date: '2026-03-06'}, deps);
   const told = ['2026-03-06', '2026-03-05', '2026-03-13', null].map(day => {
     const paid = [{words: 'отдал десять', sum: 10_000_00, day}];
-    const [entry] = toldMoney(db, answered({paid}, 1), 'paid', {day: DAY, objectId}, {});
+    // Yesterday's helper got as much, though it is told with yesterday's work.
+    const answer = answered({paid, work_date: '2026-03-08'}, 1);
+    const [entry] = toldMoney(db, answer, 'paid', {day: DAY, objectId}, {});
     return [toldDay(entry!, DAY, '2026-03-08'), entry!.entered !== undefined];
   });
   expect(told).toEqual([

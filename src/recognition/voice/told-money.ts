@@ -205,7 +205,7 @@ export function toldMoney(
   const taken = new Set<string>();
   const sites = said.length > 0 ? allSites(db) : [];
   // Round sums are paid day by day, and a paper can be of the day before.
-  const sameDays = told === 'bought' || (work_date ?? day) !== day ? 1 : 0;
+  const sameDays = told === 'bought' ? 1 : 0;
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
