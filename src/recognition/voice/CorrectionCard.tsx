@@ -48,6 +48,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   }, [db, dictation, line]);
   const [chosen, choose] = useState('');
   const isWhole = isWholeRecord(line);
+  const unitOf = ({work}: ToldBefore) => work?.unit ?? unit;
   const isPriceOpen = spoken !== null && isOfObject && price !== undefined;
   // The price is that of all work on the object only if he says so.
   const isPrice = isPriceOpen && (chosen === OBJECT_PRICE || known.length === 0);
@@ -56,7 +57,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const [isOpenOnly] = useDbQuery(() => told !== undefined && !canCorrect(db, told), [db, told]);
   const change = isPrice
     ? `${formatRub(price)} → ${right}`
-    : told && !isOpenOnly && changeOf(told, unit);
+    : told && !isOpenOnly && changeOf(told, unitOf(told));
   // Its record may be one that is just being deleted.
   usePendingDelete();
   const isDone = isCorrected(db, line);
@@ -83,7 +84,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   };
   return (
     <WarnCard when={!isDone}>
-      <Title>{isWhole ? 'Исправление записи' : name}</Title>
+      <Title>{isWhole || !name ? 'Исправление записи' : name}</Title>
       {isDone ? (
         <Muted>Исправлено.</Muted>
       ) : (
@@ -97,7 +98,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
               options={[
                 ...known.map(one => ({
                   value: keyOf(one),
-                  label: placeOf(one, dictation, isWhole ? null : unit, spoken !== null),
+                  label: placeOf(one, dictation, isWhole ? null : unitOf(one), spoken !== null),
                 })),
                 ...(isPriceOpen
                   ? [{value: OBJECT_PRICE, label: `Цена на объекте · ${formatRub(price)}`}]
@@ -142,13 +143,14 @@ function placeOf(
   unit: string | null,
   isPriced: boolean,
 ): string {
-  const {waiting, day, room, qty, price} = told;
+  const {waiting, day, room, work, qty, price} = told;
   const place = told.object_id === object.id ? null : told.object;
   return inLine(
     waiting && 'черновик',
     dayInWords(day),
     place,
     room,
+    work?.name,
     unit !== null && qtyWithUnit(qty, unit),
     isPriced && price && formatRub(price),
   );

@@ -39,7 +39,7 @@ import {
   toldBefore,
 } from './corrections';
 import {openDictation, storeDraft} from './dictation';
-import {changedLine, isDoneElsewhere} from './draft';
+import {changedLine, isDoneElsewhere, leadsToRecord} from './draft';
 
 /** The form as it opens. */
 function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {
@@ -146,6 +146,29 @@ test('what is corrected may be a work that only another object has', () => {
   const [line] = openCorrections(db, day.start.items);
   expect(toldBefore(db, day, line!).clear).toMatchObject({object: 'Дом', is: {qty: 8}});
 });
+
+test.each([
+  ['no work', '', true],
+  ['another work', 'socket', false],
+])(
+  'an old figure leads to the work of the object that has it, told with %s',
+  (_, named, isClear) => {
+    const {db, deps, garage, garageSocket, dictate, book, ...works} = openToldDays();
+    book(dictate('2026-03-07T17:00:00.000Z', [[works.socket, 14]], [])());
+    book(dictate('2026-03-08T17:00:00.000Z', [[works.breaker, 180]], [], {room: 'зал'})());
+    book(dictate('2026-03-09T17:00:00.000Z', [[garageSocket, 12]], [], {}, garage)());
+    const wrong = {is_correction: true, was_qty: 180};
+    const told: Told = [[named && works.socket, 160, wrong]];
+    const day = dictate('2026-03-10T17:00:00.000Z', told, [])();
+    const [line] = day.start.items;
+    expect([line!.include, leadsToRecord(line!)]).toEqual([false, true]);
+    const {known, clear} = toldBefore(db, day, line!);
+    expect(known[0]).toMatchObject({card: works.breaker, work: {name: 'Автомат'}, is: {qty: 160}});
+    expect(clear !== undefined).toBe(isClear);
+    const {params} = formToCorrect(db, day, line!, known[0]!, deps);
+    expect(openOutput(db, params, '2026-03-10')!.start.entry.qty).toEqual({[works.breaker]: '160'});
+  },
+);
 
 test('a payment that was told alone is done once it is entered from there', () => {
   const {db, deps, garage, dictate} = openToldDays();

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
-import {kopecksToInput, roundQty, siteMeant, sitesCalled, totalQty} from '#/domain';
+import {kopecksToInput, mapById, roundQty, siteMeant, sitesCalled, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob} from '#/ledger/jobs/jobs';
@@ -11,12 +11,13 @@ import type {OutputMaterial} from '#/ledger/output/outputs';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {carriedSoFar} from '#/ledger/stock/given-material';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
-import type {Dictation, ToldLine, ToldSoFar} from './dictation';
+import type {Dictation, PricedWork, ToldLine, ToldSoFar} from './dictation';
 import {
   correctedQty,
   isCorrected,
   LAST_BILLS,
   openDictation,
+  pricedWorks,
   storeDraft,
   toldSoFar,
 } from './dictation';
@@ -30,6 +31,10 @@ import {toldMoney} from './told-money';
 /** What a correction may speak of, and what is to be there. */
 export interface ToldBefore extends ToldSoFar {
   is: Pick<ToldSoFar, 'qty' | 'price' | 'room' | 'day' | 'object_id' | 'object'>;
+  /** Where it isn't the one that he was heard with. */
+  work?: PricedWork;
+  /** It has the figure that was wrong, if he names one. */
+  isFit: boolean;
   /** How much speaks for it. */
   likelihood: number;
 }
@@ -104,7 +109,7 @@ function rightQty(
   told: readonly ToldSoFar[],
   {was, qty, spoken, isTotal, inBooks: {room, day}}: Said,
 ) {
-  const there = told.filter(other => other.object_id === one.object_id);
+  const there = told.filter(other => other.object_id === one.object_id && other.card === one.card);
   const ofDay = there.filter(other => other.day === one.day);
   const isOfRoom = (other: ToldSoFar) => isSameRoom(other.room, one.room);
   const ofDays = (isTotal || (room && one.room && !day) ? there : ofDay).filter(isOfRoom);
@@ -182,14 +187,33 @@ function toldWithin(
     ({object_id}) => !inBooks.isOnlyThere || object_id === inBooks.site.id,
   );
   const all = isWholeRecord(line) ? recordsIn(line.corrects?.room, told) : told;
-  const known = all
-    .map(one => ({...one, ...asSaid(one, all, said)}))
-    .sort((a, b) => b.likelihood - a.likelihood || (latest(a) < latest(b) ? 1 : -1));
+  const own: ToldBefore[] = all.map(one => ({...one, ...asSaid(one, all, said)}));
+  const others = own.some(({isFit}) => isFit) ? [] : ofOtherWork(db, dictation, line, said, days);
+  const known = [...own, ...others].sort(
+    (a, b) => b.likelihood - a.likelihood || (latest(a) < latest(b) ? 1 : -1),
+  );
   const [first, second] = known;
   // A price for which only the object speaks may be that of all its work.
   const isNamed = first && first.likelihood > (spoken === null ? 0 : 2);
-  const isClear = first?.isFit && isNamed && first.likelihood !== second?.likelihood;
+  const isHeard = own.length === 0 || own.includes(first!);
+  const isClear = first?.isFit && isNamed && isHeard && first.likelihood !== second?.likelihood;
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
+}
+
+/** Who names the old figure may leave out the work, or be heard with a wrong one. */
+function ofOtherWork(
+  db: Database,
+  dictation: Dictation,
+  line: ToldLine,
+  said: Said,
+  days?: number,
+): ToldBefore[] {
+  if (line.work_match === undefined || said.was === null) return [];
+  const works = mapById(pricedWorks(db, said.inBooks.site.id));
+  const told = toldSoFar(db, dictation, line, days, [...works.keys()]);
+  return told
+    .map(one => ({...one, ...asSaid(one, told, said), work: works.get(one.card)}))
+    .filter(({isFit}) => isFit);
 }
 
 /** Whether he may mean the price of all such work here: not where he named another object, or a volume that was wrong. */

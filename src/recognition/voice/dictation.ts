@@ -348,9 +348,9 @@ export function toldSoFar(
   dictation: Dictation,
   line: ToldLine,
   days = LAST_DAYS,
+  cards = everywhere(db, cardOf(line)),
 ): ToldSoFar[] {
   if (isWholeRecord(line)) return recorded(db, dictation, line, null, days);
-  const cards = everywhere(db, cardOf(line));
   return [...recorded(db, dictation, line, cards, days), ...unbooked(db, dictation, cards)];
 }
 

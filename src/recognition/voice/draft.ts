@@ -128,11 +128,12 @@ export const isWholeRecord = ({corrects, work_match, qty = '', spoken}: Correcte
   work_match === null &&
   spoken === null &&
   corrects !== undefined &&
+  !corrects.was &&
   (Boolean(corrects.room) || readQty(qty).value === 0);
 
-/** Of a correction; another one is a work to be chosen first. */
-export const leadsToRecord = (line: Corrected): boolean =>
-  Boolean(line.corrects && line.work_match) || isWholeRecord(line);
+/** Of a correction; only a new price needs its work to be chosen first. */
+export const leadsToRecord = ({corrects, work_match, spoken}: Corrected): boolean =>
+  corrects !== undefined && (Boolean(work_match) || spoken === null);
 
 type StoredDraft = Pick<VoiceConfirmDraft, 'items' | 'writeoffs'> & Partial<VoiceConfirmDraft>;
 
