@@ -165,7 +165,7 @@ test.each([
     const {known, clear} = toldBefore(db, day, line!);
     expect(known[0]).toMatchObject({card: works.breaker, work: {name: 'Автомат'}, is: {qty: 160}});
     expect(clear !== undefined).toBe(isClear);
-    const {params} = formToCorrect(db, day, line!, known[0]!, deps);
+    const {params} = formToCorrect(db, line!, known[0]!, deps);
     expect(openOutput(db, params, '2026-03-10')!.start.entry.qty).toEqual({[works.breaker]: '160'});
   },
 );
