@@ -34,12 +34,13 @@ export function useSiteDoubt(
   // Where corrected work belongs, its card says.
   const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);
   const named = isCorrection ? null : site;
-  const [first, ...others] = sitesCalled(named, sites);
+  const [called] = useDbQuery(() => sitesCalled(site, allSites(db)), [db, site], {still: true});
+  const [first, ...others] = named ? called : [];
   const meant = first && others.length === 0 && first.id !== object.id ? first : null;
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(() => finished && closedPricesNote(db, finished), [db, finished]);
-  const called = `Вы сказали «${asSaid(site ?? '')}»`;
-  const said = `${called}, а выбран «${object.name}».`;
+  const asTold = `Вы сказали «${asSaid(site ?? '')}»`;
+  const said = `${asTold}, а выбран «${object.name}».`;
   const wayTo = ({id, name, status}: BuildingObject): ToldCard['button'] => {
     const isFinished = status !== 'active';
     return {
@@ -63,5 +64,5 @@ export function useSiteDoubt(
   }
   if (others.length === 0) return null;
   const advice = 'Снимите работы и материал другого объекта и расскажите о них отдельно.';
-  return {text: `${called}. ${advice}`, buttons: []};
+  return {text: `${asTold}. ${advice}`, buttons: []};
 }
