@@ -2,6 +2,7 @@ import type {SQL, SQLWrapper} from 'drizzle-orm';
 import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
+import {packed} from '#/db/packed';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, ReportedWork} from '#/domain';
 import {kopecks} from '#/domain';
@@ -35,25 +36,27 @@ export function reportContents(
 ): Map<string, ReportContents> {
   const {report_id, kind, qty_fact, price_fact, qty_billed, price_billed} = reportLines;
   const isWork = eq(kind, 'work');
-  // A join with the reports would take half as long again.
-  const rows = db
+  const work = sumOfLineAmounts(qty_fact, price_fact, isWork);
+  const material = sumOfLineAmounts(qty_billed, price_billed, eq(kind, 'material'));
+  const held = db
     .select({
-      id: report_id,
-      lines: sql<number>`count(*) filter (where ${isWork})`,
-      work: sumOfLineAmounts(qty_fact, price_fact, isWork),
-      material: sumOfLineAmounts(qty_billed, price_billed, eq(kind, 'material')),
+      all: sql`json_array(count(*), count(*) filter (where ${isWork}), ${work}, ${material})`,
     })
     .from(reportLines)
-    .where(and(isOneOf(report_id, reportIds), isNull(reportLines.deleted_at)))
-    .groupBy(report_id)
+    .where(and(sql`${report_id} = ids.value`, isNull(reportLines.deleted_at)));
+  type Held = [all: number, lines: number, work: Money, material: Money];
+  // Report by report: a join with them, or a row for each, would take half as long again.
+  const [found] = db
+    .select({all: packed<Held>(sql`json(${held})`)})
+    .from(sql`json_each(${JSON.stringify(reportIds)}) as ids`)
     .all();
   const contents = new Map(
-    rows.map(({id, lines, work, material}): [string, ReportContents] => [
-      id,
+    found!.all.map(([, lines, work, material], i): [string, ReportContents] => [
+      reportIds[i]!,
       {material: kopecks(material), work: {amount: kopecks(work), lines}},
     ]),
   );
-  const withoutLines = reportIds.filter(id => !contents.has(id));
+  const withoutLines = reportIds.filter((_, i) => found!.all[i]![0] === 0);
   for (const {id, total} of totalsOf(db, withoutLines)) {
     contents.set(id, {material: 0, work: {amount: total, lines: 0}});
   }
