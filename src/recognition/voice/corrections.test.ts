@@ -39,7 +39,7 @@ import {
   toldBefore,
 } from './corrections';
 import {openDictation, storeDraft} from './dictation';
-import {changedLine, isDoneElsewhere, leadsToRecord} from './draft';
+import {changedLine, isDoneElsewhere, leadsToRecord, mainButton} from './draft';
 
 /** The form as it opens. */
 function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {
@@ -114,6 +114,7 @@ test.each<
   ['new work was told, too', {works: [['new', 3]]}, true, false],
   ['material was told, too', {used: [['new', 3]]}, true, false],
   ['a payment was told, too', {told: {paid: [{words: 'дал аванс', sum: 5000_00}]}}, true, false],
+  ['something is left to him', {told: {warnings: ['Внесите вчерашние работы сами']}}, true, false],
 ])('a telling that is left without a word is over if %s', (_, more, isCorrected, isOver) => {
   const {db, deps, socket, breaker, tape, dictate, book} = openToldDays();
   book(dictate('2026-03-09T17:00:00.000Z', [[socket, 30]], [])());
@@ -185,6 +186,16 @@ test('a payment that was told alone is done once it is entered from there', () =
   expect(closeDone(db, job.id, deps)).toBe(false);
   createCashOp(db, {...advance, object_id: object.id, amount: 5000_00, note: 'дали аванс'}, deps);
   expect(closeDone(db, job.id, deps)).toBe(true);
+});
+
+test('a promise to the customer that was told alone is done when the user says so', () => {
+  const {db, deps, dictate, book} = openToldDays();
+  const told = {warnings: ['Заказчику обещана скидка 5 %']};
+  const day = dictate('2026-03-10T17:00:00.000Z', [], [], told)();
+  expect(mainButton(day.start, true)).toEqual({title: 'Готово', disabled: false});
+  expect(closeDone(db, day.job.id, deps)).toBe(false);
+  book(day);
+  expect(getJob(db, day.job.id)!.deleted_at).not.toBeNull();
 });
 
 test('the old figure says which record is corrected, whatever room the new work is in', () => {

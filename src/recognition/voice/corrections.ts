@@ -305,10 +305,13 @@ export const openCorrections = <Line extends ToldLine>(
   lines: readonly Line[],
 ): Line[] => lines.filter(line => line.corrects && !isCorrected(db, line));
 
-/** Whether all that was told stands in the books by now. What is there is done, also for who leaves it without a word. */
+/**
+ * Whether all that was told stands in the books by now. What is there is done, also for who leaves it without a word;
+ * of what no line has, as «всё как вчера», only the user knows.
+ */
 export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boolean {
   const told = openDictation(db, jobId);
-  if (!told || !isDoneElsewhere(told.start)) return false;
+  if (!told || told.result.warnings.length > 0 || !isDoneElsewhere(told.start)) return false;
   const {job, object, result, start} = told;
   const at = {day: capturedOn(job), objectId: object.id};
   const isDone =

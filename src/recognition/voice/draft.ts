@@ -13,7 +13,7 @@ import {
 } from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {isNamed} from '#/ledger/jobs/voice-output-result';
+import {isForBill, isNamed} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
@@ -117,7 +117,7 @@ export interface VoiceConfirmDraft {
   wentToEnter?: Readonly<Record<string, string>>;
   /** The records that it told again, and holds nothing of any more. */
   leftOut?: readonly string[];
-  /** Payments and purchases were told, and no work. */
+  /** Payments, purchases or a promise to the customer were told, and no work. */
   isMoneyOnly?: boolean;
 }
 
@@ -249,7 +249,8 @@ export function recognisedDraft(
     };
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, packOf, listed, objectId);
-  const isMoneyTold = [result.paid, result.bought].some(told => told?.length);
+  const isMoneyTold =
+    [result.paid, result.bought].some(told => told?.length) || result.warnings.some(isForBill);
   const date = namedDay(result.work_date, recordedOn);
   return {
     ...{items, writeoffs, date, photos: [], note: result.room ?? '', buys},

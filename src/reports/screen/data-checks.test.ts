@@ -7,7 +7,7 @@ import type {Period, ReportLine} from '#/domain';
 import {extraLine} from '#/domain';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
-import {enqueueJob} from '#/ledger/jobs/jobs';
+import {consumeJob, discardJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {addToPlace} from '#/ledger/stock/places';
@@ -152,6 +152,22 @@ it('repeats what was promised to the customer while another one’s work was tol
   const told = (id: string) =>
     reportChecks(db, id, {from: TODAY, to: TODAY}, TODAY).flatMap(text => text.split('надиктовано: ')[1] ?? []); // prettier-ignore
   expect([cafe, site].map(told)).toEqual(warnings.map(text => [text]));
+});
+
+it('repeats what was promised to the customer without work, unless that was discarded', () => {
+  const {db, deps, site} = openReportBooks('2026-03-10T09:00:00.000Z');
+  const [discount, other, ...booked] = [[], [], [{is_correction: true}], [{}]].map((items, i) => {
+    const context = {kind: 'voice_output', object_id: site, ctx: {today: TODAY}} as const;
+    const id = enqueueJob(db, {payload_uri: null, context}, deps);
+    takeJob(db, id, 0);
+    const warnings = [`Обещана скидка ${i} %`];
+    settleJob(db, id, {status: 'done', result_json: JSON.stringify({items, warnings})});
+    return id;
+  });
+  for (const id of [discount!, ...booked]) consumeJob(db, id, deps);
+  discardJob(db, other!, deps);
+  const told = reportChecks(db, site, {from: TODAY, to: TODAY}, TODAY);
+  expect(told).toEqual([0, 2].map(i => `За 10.03.2026 надиктовано: Обещана скидка ${i} %`));
 });
 
 it('repeats in the draft what was told of the customer on its days, until that is sent', () => {

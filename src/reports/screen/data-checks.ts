@@ -22,6 +22,7 @@ import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {repeatedOn} from '#/ledger/money/repeated';
 import {unpricedMaterial} from '#/ledger/money/used-material';
+import {isForBill} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
@@ -108,16 +109,23 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
   ];
 }
 
-/** A promised discount stands in no record: once its day is booked, only what was told of it knows. */
+/** A promised discount stands in no record: only what was told of it knows, with work or without. */
 function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): string[] {
   const told = db
     .all<{day: string; text: string; isHere: number}>(
       sql`SELECT min(work_date) AS day, value AS text, max(object_id = ${objectId}) AS isHere
-        FROM outputs, json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
-        WHERE deleted_at IS NULL AND work_date BETWEEN ${from} AND ${to} AND type = 'text'
+        FROM (
+          SELECT work_date, object_id, llm_raw FROM outputs WHERE deleted_at IS NULL
+          UNION ALL
+          SELECT context_json ->> '$.ctx.today', context_json ->> '$.object_id', result_json FROM llm_jobs
+          WHERE kind = 'voice_output' AND status = 'done' AND created_at > date(${from}, '-1 day')
+            AND NOT EXISTS (SELECT 1 FROM json_each(result_json, '$.items') WHERE NOT ifnull(value ->> 'is_correction', 0))
+            AND id NOT IN (SELECT record_id FROM trash WHERE kind = 'job' AND deleted_at IS NULL)
+        ), json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
+        WHERE work_date BETWEEN ${from} AND ${to} AND type = 'text'
         GROUP BY value ORDER BY day`,
     )
-    .filter(({text}) => /скидк|заказчи/i.test(text));
+    .filter(({text}) => isForBill(text));
   const sites = told.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
   // It may have been promised to one customer while he told of another one's work.
   const isMeant = ({text, isHere}: (typeof told)[number]) => {
