@@ -19,7 +19,7 @@ import {Field} from '#/ui/kit/Field';
 import type {RowScroller} from '#/ui/kit/LongScreen';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
-import {Title, Warning} from '#/ui/kit/Text';
+import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -31,19 +31,11 @@ import {openCorrections} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {firstTrouble} from './post-receipt';
+import {totalDoubts, unreadSum, withDelivery, withDiscount, withRestOfTotal} from './printed-total';
 import type {ReadReceipt, ReceiptFields} from './read-receipt';
 import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {
-  isCorrection,
-  paidFor,
-  repaidLines,
-  takenLines,
-  totalDoubts,
-  unreadSum,
-  withDelivery,
-  withDiscount,
-} from './receipt-lines';
+import {isCorrection, paidFor, repaidLines, takenLines} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
@@ -85,7 +77,11 @@ function FilledReceipt({
   const {materials, placeNote} = form.opened;
   const {supplier, place, lines: filled} = form.fields;
   const isRepaid = useMemo(() => isBrigadeObject(db, place), [db, place]);
-  const lines = useMemo(() => (isRepaid ? repaidLines(filled) : filled), [isRepaid, filled]);
+  const printed = result.total || null;
+  const lines = useMemo(
+    () => withRestOfTotal(isRepaid ? repaidLines(filled) : filled, printed, materials),
+    [isRepaid, filled, printed, materials],
+  );
   const [objects] = useDbQuery(() => listObjects(db), [db, form.opened], {still: true});
   const {change: changeForm, kept} = form;
   const change = useCallback(
@@ -133,7 +129,6 @@ function FilledReceipt({
   }, [db, place, date.iso, fromCustomer, lines]);
   const isMaterial = taken.every(({target}) => target !== 'expense');
   const bringsNothing = isCorrection(lines);
-  const printed = result.total || null;
   const sum = paidFor(taken, printed);
   const unread = unreadSum(lines, printed);
   const mayBeDiscount = unread < 0;
@@ -237,6 +232,9 @@ function FilledReceipt({
         />
       </Card>
       <Title>Позиции</Title>
+      {lines.some(({paid, amount}) => paid === null && amount > 0) && (
+        <Muted>Недостающие цены посчитаны из итога, их можно поправить.</Muted>
+      )}
     </LongScreen>
   );
 }

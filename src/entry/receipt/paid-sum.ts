@@ -93,8 +93,8 @@ function withOld<Line extends BoughtLine>(before: readonly BoughtLine[], lines: 
 }
 
 /** What each part has in the sum, to the kopeck. */
-export function inProportion(whole: Money, parts: readonly Money[]): Money[] {
-  const share = whole / (sumKopecks(parts) || 1);
+export function inProportion(whole: Money, parts: readonly number[]): Money[] {
+  const share = whole / (parts.reduce((sum, part) => sum + part, 0) || 1);
   let [full, given] = [0, 0];
   return parts.map(part => {
     full += part;

@@ -5,6 +5,7 @@ import {putHandoff, takeFinished} from '#/assistant/handoffs/handoffs';
 import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {cashOps, objects, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {teamDrafts} from '#/db/schema/team';
+import {lineAmount, sumKopecks} from '#/domain';
 import {openingPlace} from '#/entry/purchase/opening-place';
 import {takePaper} from '#/entry/purchase/taken-receipt';
 import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
@@ -28,9 +29,10 @@ import type {OpenedReceipt} from './open-receipt';
 import {openJobReceipt, openProposedReceipt, takesFurtherPhoto} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {closeCorrected, postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
+import {totalDoubts, withDiscount, withRestOfTotal} from './printed-total';
 import {keepCorrections, readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {receiptLines, recounted, repaidLines, totalDoubts, withDiscount} from './receipt-lines';
+import {atPrice, receiptLines, recounted, repaidLines} from './receipt-lines';
 
 type Books = ReturnType<typeof openBooks>;
 
@@ -233,6 +235,34 @@ describe('a job', () => {
     expect(db.select().from(purchases).all()).toMatchObject([{total}]);
     expect(db.select().from(cashOps).all()).toMatchObject([{amount: total}]);
     expect(listMaterials(db).map(card => card.stock_qty)).toEqual(bought.map(([qty]) => qty));
+  }); // prettier-ignore
+
+  test.each<[string, told: (number | null)[], total: number, typed: string, booked: number[]]>([
+    ['the only one', [450_00, null, 45_00, 10_00], 925_00, '', [450_00, 210_00, 45_00, 10_00]],
+    ['as their cards cost', [null, null, null, 100_00], 1930_00, '', [900_00, 420_00, 90_00, 100_00]],
+    ['one that is new, too', [null, null, null, null], 1000_00, '', [450_00, 210_00, 45_00, 85_00]],
+    ['beside a typed price', [0, 0, 0, 0], 679_00, '400', [400_00, 105_00, 22_50, 46_50]],
+    ['none, where nothing is left', [750_00, null, 60_00, 50_00], 860_00, '', []],
+  ])('that was told with its total leaves the rest of that to what has no price: %s', (_, told, total, typed, booked) => {
+    const books = openBooks();
+    const {db, deps, material, buy} = books;
+    const items = [['Сифон', 450_00], ['Подводка', 210_00], ['ФУМ', 45_00], ['Хомут']] as const;
+    const bought = items.map(([name, before], at) => {
+      const card = before ? material({name, unit: 'шт'}) : null;
+      if (card) buy(card, 10, before!);
+      return receiptItem({name, material_match: card, qty: at === 1 ? 2 : 1, price: told[at]!});
+    });
+    const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+    const id = enqueueJob(db, {payload_uri: null, context}, deps);
+    const opened = openJobReceipt(getJob(db, recognised(books, id, {items: bought, total})))!;
+    const {fields, opened: {materials}} = openForm(readReceipt(db, opened), '2026-03-10')!;
+    const [siphon, ...others] = fields.lines;
+    const first = {...siphon!, ...(typed && atPrice(typed))};
+    const lines = withRestOfTotal([first, ...others], total, materials);
+    const book = () => receiptInput(entry([...lines]), 'voice', total).items;
+    if (booked.length === 0) return expect(book).toThrow('Подводка');
+    expect(book().map(({price}) => price)).toEqual(booked);
+    expect(sumKopecks(book().map(({qty, price}) => lineAmount(qty, price)))).toBe(total);
   }); // prettier-ignore
 
   test('keeps its corrections until it is booked, and they follow the books', () => {

@@ -68,8 +68,12 @@ export function readReceipt(
       date: formatDate(day),
       place,
       fromCustomer: false,
-      lines: lines.map(({corrects: corrected, ...line}, at) => {
-        const was = items[at]!.is_total ? boughtOfTotal(db, line, day, place) : 0;
+      lines: lines.map(({corrects: corrected, ...read}, at) => {
+        const {is_total, price, amount} = items[at]!;
+        // On a paper 0 is a gift.
+        const isPriced = amount > 0 || (from === 'voice' ? price : price !== null);
+        const line = isPriced ? read : {...read, paid: null};
+        const was = is_total ? boughtOfTotal(db, line, day, place) : 0;
         const told = was > 0 ? {was} : corrected;
         // The fiscal «чек коррекции» corrects nothing here.
         const corrects = isReturn ? {isReturn} : from === 'voice' && told && {...told, place};

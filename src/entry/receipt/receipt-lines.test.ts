@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import {unitsAgree} from '#/domain';
 import {receiptItem} from '../../../tests/server/receipts';
 import type {ReceiptItem} from '#/server/formats/receipts';
+import {totalDoubts, unreadSum, withDelivery, withDiscount} from './printed-total';
 import type {ReceiptLine} from './receipt-lines';
 import {
   atPackPrice,
@@ -13,11 +14,7 @@ import {
   paidFor,
   receiptLines,
   recounted,
-  totalDoubts,
-  unreadSum,
   unitOf,
-  withDelivery,
-  withDiscount,
   withLiveTargets,
   withPacks,
 } from './receipt-lines';

@@ -6,7 +6,6 @@ import {
   isMeasure,
   isMix,
   isTool,
-  formatRub,
   isFarOff,
   kopecksToInput,
   likelyPrice,
@@ -24,10 +23,8 @@ import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {ReceiptItem} from '#/server/formats/receipts';
-import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import {unitMeant} from '#/widgets/materials/material-fields';
-import {inProportion} from './paid-sum';
 
 export interface ReceiptLine {
   key: number;
@@ -45,8 +42,11 @@ export interface ReceiptLine {
   price: string;
   /** The line's sum on the document. */
   amount: Money;
-  /** What was paid for the line, however many they were: its total or nothing but its sum says so. 0 once he types a price. */
-  paid?: Money;
+  /**
+   * What was paid for the line, however many they were: its total or nothing but its sum says so. 0 once he types a
+   * price, null while nobody has named one.
+   */
+  paid?: Money | null;
   confidence: number;
   /** "new", "skip", "expense" or the id of a material. */
   target: string;
@@ -204,85 +204,10 @@ export function paidFor(lines: readonly ReceiptLine[], printed: Money | null): M
   return printed && sum !== null && Math.abs(printed - sum) <= lines.length ? printed : sum;
 }
 
-/**
- * The lines that the printed total is for: what he leaves out he has bought for himself, or it was never on the paper.
- * Whichever comes nearer.
- */
-function linesOnPaper(lines: readonly ReceiptLine[], printed: Money): readonly ReceiptLine[] {
-  const bought = lines.filter(({corrects}) => !corrects);
-  const missing = (some: readonly ReceiptLine[]) =>
-    Math.abs(printed - (paidFor(some, printed) ?? Infinity));
-  const taken = takenLines(lines);
-  return missing(bought) < missing(taken) ? bought : taken;
-}
-
-/** What the printed total has beyond the lines: delivery that wasn't read, or a discount; 0 for a total misread. */
-export function unreadSum(lines: readonly ReceiptLine[], printed: Money | null): Money {
-  const sum = printed === null ? null : paidFor(linesOnPaper(lines, printed), printed);
-  return sum === null || isFarOff(sum, printed!) ? 0 : printed! - sum;
-}
-
-/** Where two photos overlap, a line may have been read from both, and a told one is heard twice. */
-function twiceDoubts(lines: readonly ReceiptLine[], excess?: Money): string[] {
-  const twice = lines.find(
-    (line, at) =>
-      (excess === undefined || paidForLine(line) === excess) &&
-      lines.slice(0, at).some(({name, qty, amount}) => {
-        return name === line.name && qty === line.qty && amount === line.amount;
-      }),
-  );
-  return twice
-    ? [`«${twice.name}» стоит здесь дважды. Если купили один раз, отметьте «не брать».`]
-    : [];
-}
-
-/**
- * What to ask where the lines don't add up to the printed total, neither with those left out nor without them. Where
- * there is no total, a line that stands twice is asked about all the same.
- */
-export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null): string[] {
-  if (!printed) return twiceDoubts(takenLines(lines));
-  if (paidFor(takenLines(lines), printed) === null) return [];
-  const onPaper = linesOnPaper(lines, printed);
-  const sum = paidFor(onPaper, printed);
-  // A sum that money can't hold is refused.
-  if (sum === null || sum === printed) return [];
-  const excess = sum - printed;
-  const isCulprit = (line: ReceiptLine) => {
-    const price = packPrice(line);
-    return price > 0 && excess % price === 0 && excess < paidForLine(line);
-  };
-  const culprits = excess > 0 ? onPaper.filter(isCulprit) : [];
-  const named = culprits.map(({name}) => `«${name}»`).join(', ');
-  const twice = twiceDoubts(onPaper, excess);
-  const isAll = onPaper.some(line => line.target === 'skip');
-  return [
-    `${isAll ? 'Сумма всех позиций' : 'Сумма позиций'} ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`,
-    ...twice,
-    ...(named && twice.length === 0 ? [`Проверьте количество и цену: ${named}.`] : []),
-  ];
-}
-
-/** With what was printed too small to be read. */
-export function withDelivery(lines: readonly ReceiptLine[], amount: Money): ReceiptLine[] {
-  const item = {name: 'Доставка', unit: 'шт', qty: 1, price: amount, amount};
-  const [line] = receiptLines([{...item, confidence: 1, material_match: null}], [], false);
-  return [...lines, {...line!, key: newLineKey(lines)}];
-}
-
-/** The lines at prices that make the printed total: a discount takes the same share off each. */
-export function withDiscount(lines: readonly ReceiptLine[], printed: Money): ReceiptLine[] {
-  const paid = linesOnPaper(lines, printed).filter(line => paidForLine(line) > 0);
-  const amounts = inProportion(printed, paid.map(paidForLine));
-  return lines.map(line => {
-    const amount = amounts[paid.indexOf(line)];
-    if (amount === undefined) return line;
-    return {...line, ...spread(line, readLine(line)!.qty, amount), paid: amount};
-  });
-}
+export const qtyOf = ({qty}: ReceiptLine): Quantity => roundQty(readQty(qty).value ?? 0);
 
 /** Another quantity for the same sum. */
-function spread(
+export function spread(
   line: ReceiptLine,
   qty: Quantity,
   amount = paidForLine(line) || line.amount,
