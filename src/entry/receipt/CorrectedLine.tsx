@@ -1,14 +1,13 @@
 import {router} from 'expo-router';
-import {dayInWords, formatRub, inLine, kopecksToInput, qtyWithUnit} from '#/domain';
+import {dayInWords, formatRub, inLine, qtyWithUnit} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Warning} from '#/ui/kit/Text';
-import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Correction} from './corrected-purchase';
-import {correctionOf, isCorrected, returnedOn} from './corrected-purchase';
+import {begunAt, correctionOf, isCorrected, returnedOn} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 
 type CorrectedLineProps = {
@@ -31,11 +30,12 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     return <Muted>{`Исправлено: в закупке ${qtyWithUnit(found.is, unit)}.`}</Muted>;
   }
   const about = line.corrects?.isReturn ? 'Возврат уменьшает закупку' : 'Вы поправляете закупку';
-  const correct = ({purchase, is, priced, isMisplaced}: Correction) => {
-    const [qty, price] = [qtyToInput(is), kopecksToInput(priced)];
-    onChange({qty, price, countedIn: unit, corrects: {purchase, isMisplaced}});
-    const returned = line.corrects?.isReturn ? 'yes' : undefined;
-    const params = {editId: purchase, materialId: line.target, qty, price, returned};
+  const correct = (found: Correction) => {
+    const begun = begunAt(found, line, unit);
+    onChange(begun);
+    const {qty, price, corrects} = begun;
+    const returned = corrects?.isReturn ? 'yes' : undefined;
+    const params = {editId: found.purchase, materialId: line.target, qty, price, returned};
     router.push({pathname: '/purchase/new', params});
   };
   return (
@@ -46,6 +46,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
               dayInWords(found.day),
               found.isMisplaced && placeName(names, found.place ?? null),
               found.ofDay && `всего за день ${qtyWithUnit(found.ofDay, unit)}`,
+              Boolean(found.left) && `ещё ${qtyWithUnit(found.left!, unit)} - из другой`,
             )}.`
           : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
       </Muted>

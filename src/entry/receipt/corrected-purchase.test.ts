@@ -7,7 +7,13 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {purchaseLines, withoutReturned} from '#/entry/purchase/purchase-form';
 import {openPurchase} from '#/entry/purchase/purchase-record';
-import {boughtOfTotal, correctionOf, openCorrections, returnedOn} from './corrected-purchase';
+import {
+  begunAt,
+  boughtOfTotal,
+  correctionOf,
+  openCorrections,
+  returnedOn,
+} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 import {onCard, receiptLines, takenLines} from './receipt-lines';
 
@@ -215,6 +221,24 @@ test('a purchase that went back as a whole waits until it is deleted', () => {
   expect(waiting()).toBe(1);
   deletePurchase(db, purchase, deps);
   expect(waiting()).toBe(0);
+});
+
+test('what one purchase lacks of the goods that went back is taken off the next', () => {
+  const {db, deps, card, say, find} = openSacks();
+  const back = {...say({qty: 70}), corrects: {isReturn: true}};
+  const waiting = (line: ReceiptLine) => openCorrections(db, [line], [card], '2026-03-07').length;
+  const first = find(back)!;
+  expect(first).toMatchObject({day: '2026-03-05', was: 30, is: 0, left: 40});
+  const begun = begunAt(first, back, 'кг');
+  expect(find(begun)).toMatchObject({purchase: first.purchase, is: 0});
+  deletePurchase(db, first.purchase, deps);
+  const second = find(begun)!;
+  expect(second).toMatchObject({day: '2026-03-02', was: 60, is: 20, left: 0});
+  const going = begunAt(second, begun, 'кг');
+  expect([begun, going].map(waiting)).toEqual([1, 1]);
+  const items = [{material_id: card.id, qty: 20, price: 20_00}];
+  updatePurchase(db, second.purchase, {doc_date: '2026-03-02', items}, deps);
+  expect(waiting(going)).toBe(0);
 });
 
 test('a line that went back whole is corrected once its purchase stands without it', () => {

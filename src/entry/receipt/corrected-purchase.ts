@@ -2,12 +2,12 @@ import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {countsAs, localDay, nearestKopeck, roundQty, totalQty} from '#/domain';
+import {countsAs, kopecksToInput, localDay, nearestKopeck, roundQty, totalQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty} from '#/ledger/stock/places';
 import {recordNow} from '#/ledger/trash/versions';
-import {readAmount, readQty} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import type {ReceiptLine} from './receipt-lines';
 import {unitOf} from './receipt-lines';
 
@@ -28,10 +28,23 @@ export interface Correction extends Bought {
   isMisplaced?: boolean;
   /** The sum of all that was bought there on that day, where he corrects that. */
   ofDay?: Quantity;
+  /** So much of what went back came from another purchase. */
+  left?: Quantity;
 }
 
 export const isCorrected = ({was, is, price, priced, isMisplaced}: Correction): boolean =>
   was === is && price === priced && !isMisplaced;
+
+/** The line of who goes to correct that purchase. */
+export const begunAt = (
+  {purchase, is, priced, isMisplaced, left}: Correction,
+  line: ReceiptLine,
+  countedIn: string,
+): ReceiptLine => ({
+  ...line,
+  ...{qty: qtyToInput(is), price: kopecksToInput(priced), countedIn},
+  corrects: {isReturn: line.corrects?.isReturn, purchase, isMisplaced, left},
+});
 
 /** What a customer has brought goes back to no shop. */
 function purchasesWith(db: Database, material: string, isReturn = false): Bought[] {
@@ -98,7 +111,7 @@ export function correctionOf(
   unit: string,
   day: string,
 ): Correction | null {
-  const {purchase, was: named = null, isReturn, place, isMisplaced} = line.corrects ?? {};
+  const {purchase, was: named = null, isReturn, place, isMisplaced, left} = line.corrects ?? {};
   const qty = roundQty(readQty(line.qty).value ?? 0);
   const paid = readAmount(line.price).value ?? 0;
   const said = isReturn ? 0 : paid;
@@ -116,9 +129,12 @@ export function correctionOf(
     const id = recordNow(db, 'purchase', purchase);
     const now = known.find(one => one.purchase === id) ?? {purchase: id, day, was: 0, price: said};
     // Whatever he has typed there is right. All of it may have gone back, and the purchase with it.
-    return id === purchase
-      ? {...now, is: qty, priced: said || now.price, isMisplaced}
-      : {...now, is: now.was, priced: now.price};
+    const begun =
+      id === purchase
+        ? {...now, is: qty, priced: said || now.price, isMisplaced}
+        : {...now, is: now.was, priced: now.price};
+    if (!left || !isCorrected(begun)) return begun;
+    return correctionOf(db, {...line, qty: qtyToInput(left), corrects: {isReturn}}, unit, day);
   }
   const until = known.filter(one => one.day <= day);
   // Of equal parts for several objects it is the one that lies elsewhere.
@@ -127,7 +143,8 @@ export function correctionOf(
   const last = before.at(-1);
   if (isReturn) {
     const found = returnedFrom(db, line.target, before, {qty, price: paid});
-    return found ? corrected(found, Math.max(0, roundQty(found.was - qty))) : null;
+    const more = found ? roundQty(found.was - qty) : 0;
+    return found ? {...corrected(found, Math.max(0, more)), left: Math.max(0, -more)} : null;
   }
   if (named && countsAs(unitOf(line), unit)) {
     const old = roundQty(named * (line.perPack ?? 1));
@@ -156,7 +173,7 @@ export function returnedOn(
   {corrects, qty, target}: ReceiptLine,
   day: string,
 ): string | null {
-  if (!corrects?.isReturn) return null;
+  if (!corrects?.isReturn || corrects.purchase) return null;
   // All versions of a purchase were made when the first one was.
   const taken = db.values<[string]>(sql`
     SELECT gone_at FROM (

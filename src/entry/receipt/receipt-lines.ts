@@ -67,6 +67,8 @@ export interface ReceiptLine {
     isMisplaced?: boolean;
     /** The purchase that he went to correct: `qty` is what it is to have. */
     purchase?: string;
+    /** More went back than that had: so much is taken off another one after it. */
+    left?: Quantity;
   };
 }
 
