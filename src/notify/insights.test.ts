@@ -127,12 +127,12 @@ test('material that a crew never got waits until the owner has cancelled the han
   expect(shown()).toEqual([]);
 });
 
-test('what a customer writes under his bill waits until he pays it or the user hides it, also beside his acceptance', async () => {
+test('what a customer writes under his bill waits until the user has dealt with it, also beside his acceptance and payment', async () => {
   const {db, deps, client, standIn, send, site, id, head} = await openLinkedReport();
   const url = await send();
-  const heard = async () => {
-    await refreshLinkStatuses(db, client);
-    return collectInsights(db, NOW).filter(card => card.kind === 'customer_comment');
+  const heard = async (now = new Date(2026, 3, 10)) => {
+    await refreshLinkStatuses(db, client, undefined, now);
+    return collectInsights(db, now).filter(card => card.kind === 'customer_comment');
   };
   expect(await heard()).toEqual([]);
   // An advance covers it.
@@ -157,7 +157,14 @@ test('what a customer writes under his bill waits until he pays it or the user h
   await standIn.commentOnLink(url, 'Анна', 'И розетка искрит');
   expect(await heard()).toMatchObject([{hint: 'Анна: И розетка искрит'}]);
   createCashOp(db, {...paid, amount, op_date: '2026-04-06'}, deps);
+  const [card] = await heard();
+  expect(card).toMatchObject({hint: 'Анна: И розетка искрит'});
+  hideInsight(db, card!, 'done', deps);
   expect(await heard()).toEqual([]);
+  deps.at('2026-04-06T18:00:00.000Z');
+  await standIn.commentOnLink(url, 'Анна', 'Оплатила. Ещё плинтус отошёл');
+  expect(await heard()).toMatchObject([{hint: 'Анна: Оплатила. Ещё плинтус отошёл'}]);
+  expect(await heard(new Date(2026, 5, 1))).toEqual([]);
 });
 
 test('a payment that two devices have entered is named until it is gone or right', () => {

@@ -77,13 +77,15 @@ export function collectInsights(
     ...refusedByOwner(db, balances, today),
     ...correctedTooLate(db, balances),
     ...returnedByOwner(db),
-    ...customerComments(db),
+    ...customerComments(db, today),
     ...twice.map(entry => repeatedCard(db, entry)),
     ...waitingReceipts(db),
     ...missingIncome(db, now, config, twice),
     ...waitingMoney(db, now, config, balances),
     ...forgottenReceipts(db, now, config),
-  ].filter(({kind, key}) => hidden[kind] !== 'never' && hidden[key] !== today);
+  ].filter(
+    ({kind, key}) => ![hidden[kind], hidden[key]].includes('never') && hidden[key] !== today,
+  );
 }
 
 function readHidden(db: Database): Record<string, unknown> {
@@ -91,15 +93,19 @@ function readHidden(db: Database): Record<string, unknown> {
   return isRecord(hidden) ? hidden : {};
 }
 
-/** Hides this card until midnight, or all of its kind for good. */
+/** Hides this card until midnight or for good, or all of its kind for good. */
 export function hideInsight(
   db: Database,
   {kind, key}: Pick<InsightCard, 'kind' | 'key'>,
-  mode: 'today' | 'never',
+  mode: 'today' | 'done' | 'never',
   deps: ServiceDeps,
   now = new Date(),
 ): void {
-  const entry = mode === 'never' ? {[kind]: 'never'} : {[key]: toIsoDate(now)};
+  const entry = {
+    today: {[key]: toIsoDate(now)},
+    done: {[key]: 'never'},
+    never: {[kind]: 'never'},
+  }[mode];
   setJsonSetting(db, HIDDEN, {...readHidden(db), ...entry}, deps);
 }
 
@@ -240,18 +246,19 @@ function crewMaterial(db: Database): InsightCard[] {
   });
 }
 
-/** What customers wrote under bills that they have neither accepted nor paid, the latest word of each. */
-function customerComments(db: Database): InsightCard[] {
-  return openComments(db).map(({report, objectName, comment}) => ({
+/** Each has a key of its own: it is dealt with once, and the next one is told. */
+function customerComments(db: Database, today: string): InsightCard[] {
+  const since = dayFrom(today, -DAYS_TO_NOTICE);
+  return openComments(db, since).map(({report, objectName, comment}) => ({
     kind: 'customer_comment',
-    key: `customer_comment:${report.id}`,
+    key: `customer_comment:${report.id}:${comment.created_at}`,
     title: `«${objectName}»: заказчик написал к отчёту за ${formatPeriod(report)}`,
     hint: commentLine(comment),
     action: {label: 'Открыть объект', route: 'object', objectId: report.objectId},
   }));
 }
 
-/** What is older, only the data check names. */
+/** What is older stands in the object's feed or in the data check. */
 const DAYS_TO_NOTICE = 30;
 
 /**

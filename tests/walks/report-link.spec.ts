@@ -266,4 +266,8 @@ test('home tells what a customer has written under his bill, and leads there', a
   await expectShown(page, '«Дом»: заказчик написал к отчёту', 'Анна: Розеток было пять');
   await button(page, 'Открыть объект').click();
   await expect(button(page, 'Анна: Розеток было пять')).toBeVisible();
+  await page.goto('/');
+  await button(page, 'Скрыть').click();
+  await answer(page, 'Слова заказчика останутся на объекте', 'Больше не напоминать');
+  await expect(page.getByText('Анна: Розеток было пять')).toBeHidden();
 });

@@ -3,9 +3,7 @@ import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {localDay} from '#/domain';
-import {lastPayments} from '#/ledger/money/cash';
 import type {CountedReport} from './billing';
-import {isAllButPaid, paymentsOn} from './billing';
 import type {LinkComment} from './link-comments';
 import {hiddenCommentKeys, parseComments, visibleComments} from './link-comments';
 
@@ -15,19 +13,8 @@ interface OpenComment {
   comment: LinkComment;
 }
 
-/** Tells whether a customer has paid a bill since that day: an advance may cover it before he has read it. */
-export function paidSince(db: Database, objectIds: readonly string[]) {
-  const payments = paymentsOn(db, objectIds);
-  const last = lastPayments(db, objectIds);
-  return ({id, objectId}: Pick<CountedReport, 'id' | 'objectId'>, day: string): boolean =>
-    isAllButPaid(payments.get(id)!) && (last.get(objectId) ?? '') >= day;
-}
-
-/**
- * The last comment under each bill whose customer hasn't paid it since, the latest first: he also accepts with a
- * remark.
- */
-export function openComments(db: Database): OpenComment[] {
+/** What customers have written last under their bills since that day, the latest bill first: a payment does no work. */
+export function openComments(db: Database, since: string): OpenComment[] {
   const {id, object_id: objectId, period_from: from, period_to: to, comments_json} = reports;
   const commented = db
     .select({report: {id, objectId, from, to}, objectName: objects.name, comments: comments_json})
@@ -36,15 +23,10 @@ export function openComments(db: Database): OpenComment[] {
     .where(and(isNotNull(comments_json), isNotNull(reports.sent_at), isNull(reports.deleted_at)))
     .orderBy(desc(reports.sent_at))
     .all();
-  if (commented.length === 0) return [];
   const hidden = hiddenCommentKeys(db);
-  const isPaid = paidSince(
-    db,
-    commented.map(({report}) => report.objectId),
-  );
   return commented.flatMap(({report, objectName, comments}) => {
     const comment = visibleComments(hidden, report.id, parseComments(comments)).at(-1);
-    if (!comment || isPaid(report, localDay(comment.created_at))) return [];
-    return [{report, objectName, comment}];
+    const isOfLate = comment && localDay(comment.created_at) >= since;
+    return isOfLate ? {report, objectName, comment} : [];
   });
 }

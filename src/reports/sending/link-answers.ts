@@ -1,11 +1,10 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
-import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
-import {localDay} from '#/domain';
+import {dayFrom, toIsoDate} from '#/domain';
+import {isAllButPaid, paymentsOn} from '#/ledger/bills/billing';
 import {commentLine, newestComments, parseComments} from '#/ledger/bills/link-comments';
-import {paidSince} from '#/ledger/bills/open-comments';
 import {noteHeard} from '#/ledger/crews/heard';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Report} from '#/reports/records/records';
@@ -17,24 +16,22 @@ import {sameData} from '#/ui/hooks/query-runs';
 
 type LinkStatusClient = Pick<KeloClient, 'reportLinkStatus'>;
 
+/** So long after a bill has gone out its customer may write, though he has paid. */
+const DAYS_TO_WRITE = 30;
+
 /**
- * Fetches what the customer has done with the object's open links, or with all that no customer has paid since they
- * went out, and tells for how many reports. One that the server doesn't answer for stays as it is.
+ * Fetches what the customer has done with the object's open links, or with all that went out lately or aren't paid,
+ * and tells for how many reports. One that the server doesn't answer for stays as it is.
  */
 export async function refreshLinkStatuses(
   db: Database,
   client: LinkStatusClient,
   objectId?: string,
+  now = new Date(),
 ): Promise<number> {
   const linked = db
-    .select({
-      id: reports.id,
-      objectId: reports.object_id,
-      sent_at: reports.sent_at,
-      status: objects.status,
-    })
+    .select({id: reports.id, object_id: reports.object_id, sent_at: reports.sent_at})
     .from(reports)
-    .innerJoin(objects, eq(objects.id, reports.object_id))
     .where(
       and(
         objectId ? eq(reports.object_id, objectId) : undefined,
@@ -43,16 +40,16 @@ export async function refreshLinkStatuses(
       ),
     )
     .all();
-  const isPaid = paidSince(
+  const payments = paymentsOn(
     db,
-    linked.map(report => report.objectId),
+    linked.map(report => report.object_id),
   );
+  const lately = dayFrom(toIsoDate(now), -DAYS_TO_WRITE);
   let refreshed = 0;
-  for (const {sent_at, status, ...report} of linked) {
-    // On a finished object an advance has settled it, too.
-    const since = status === 'active' && sent_at ? localDay(sent_at) : '';
-    if (!objectId && isPaid(report, since)) continue;
-    if (await hearCustomer(db, client, report.id).catch(() => false)) refreshed += 1;
+  for (const {id, sent_at} of linked) {
+    const isSettled = isAllButPaid(payments.get(id)!) && (sent_at ?? '') < lately;
+    if (!objectId && isSettled) continue;
+    if (await hearCustomer(db, client, id).catch(() => false)) refreshed += 1;
   }
   return refreshed;
 }

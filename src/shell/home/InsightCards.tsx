@@ -53,14 +53,19 @@ export function InsightCards({debts}: {debts: ReadonlyMap<string, ObjectBalance>
   if (cards.length === 0) return null;
 
   const askToHide = (card: InsightCard) => {
-    const hide = (mode: 'today' | 'never') => () =>
+    const hide = (mode: 'today' | 'done' | 'never') => () =>
       attempt(() => hideInsight(db, card, mode, seedDeps));
+    const isComment = card.kind === 'customer_comment';
     appAlert(
       'Скрыть подсказку?',
-      '«Не показывать такие» уберёт подсказки этого вида по всем объектам, насовсем.',
+      isComment
+        ? 'Слова заказчика останутся на объекте, под отчётом.'
+        : '«Не показывать такие» уберёт подсказки этого вида по всем объектам, насовсем.',
       [
         {text: 'До завтра', onPress: hide('today')},
-        {text: 'Не показывать такие', style: 'destructive', onPress: hide('never')},
+        isComment
+          ? {text: 'Больше не напоминать', onPress: hide('done')}
+          : {text: 'Не показывать такие', style: 'destructive', onPress: hide('never')},
       ],
       {cancelable: true},
     );
