@@ -1,14 +1,16 @@
+import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {ObjectInput} from '#/ledger/objects/objects';
 import {getObject, updateObject} from '#/ledger/objects/objects';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useSave} from '#/ui/hooks/useSave';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
-import {objectEntry} from './object-fields';
+import {isForAnother, objectEntry} from './object-fields';
 import {ObjectForm} from './ObjectForm';
 
 const TABLES = ['objects'];
@@ -26,13 +28,28 @@ export function EditObjectScreen({id}: {id: string}) {
     () => leave({pathname: '/object/[id]', params: {id}}),
   );
   if (!form) return <EmptyScreen title="Объект не найден" hint="Возможно, он удалён." />;
+  const askToSave = (input: ObjectInput) => {
+    const doubts = isForAnother(db, getObject(db, id)!, input)
+      ? ['Отчёты, оплаты и долг прежнего заказчика останутся на этом объекте.']
+      : [];
+    const newObject = {text: 'Новый объект', onPress: () => router.replace('/object/new')};
+    askDespite(
+      'Это новый заказчик?',
+      doubts,
+      {text: 'Сохранить здесь', onPress: () => save(input)},
+      {
+        advice: 'Для нового заказчика заведите новый объект.',
+        ways: [newObject],
+      },
+    );
+  };
   return (
     <Screen>
       <ObjectForm
         form={form}
         ownerFields={isBrigadeObject(db, id)}
         submitTitle="Сохранить"
-        onSubmit={save}
+        onSubmit={askToSave}
       />
     </Screen>
   );

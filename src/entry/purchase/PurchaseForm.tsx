@@ -17,6 +17,7 @@ import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import type {CashOp} from '#/ledger/money/cash';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
+import {carriedHome} from '#/ledger/stock/elsewhere';
 import {usedOfFormer} from '#/ledger/stock/former-warehouse';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
@@ -136,6 +137,13 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
     return usedOfFormer(db, bought, place, docDate) ?? wantedElsewhere(db, bought, place);
   }, [db, place, docDate, fromCustomer, edited, lines, materials]);
 
+  const carried = useMemo(() => {
+    const known = items?.flatMap(({material_id, qty}) => (material_id ? {material_id, qty} : []));
+    return !edited && place === null && known?.length === items?.length
+      ? carriedHome(db, known ?? [])
+      : null;
+  }, [db, edited, place, items]);
+
   const book = useBookingInPlaceOf(jobId);
   const bookOnce = useBookOnce(jobId);
   const save = useSave((write: () => void) => write());
@@ -209,6 +217,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
           />
           <DateField label="Дата документа" state={date} />
           <Warning text={(place === null && opened.placeNote) || wanted} />
+          <Warning text={carried} />
           <PlaceChoice
             label={movable.isFixed ? 'Объект' : 'Куда: склад или объект'}
             none={movable.isFixed ? undefined : 'На склад'}

@@ -171,6 +171,24 @@ export function onOtherObjects(db: Database, place: PlaceId, materialId: string)
     .sort((a, b) => b.free - a.free);
 }
 
+/** What is typed as bought for the warehouse, while just as much lies on an object, may have been carried home from there. */
+export function carriedHome(
+  db: Database,
+  items: readonly {material_id: string; qty: Quantity}[],
+): string | null {
+  const [first = [], ...others] = items.map(({material_id, qty}) =>
+    onOtherObjects(db, null, material_id).filter(({free}) => free > 0 && Math.abs(free - qty) < 1),
+  );
+  const there = first.find(({object}) =>
+    others.every(lying => lying.some(one => one.object === object)),
+  );
+  return (
+    (there &&
+      `На объекте «${there.name}» лежит столько же. Если вы привезли остатки оттуда, закупку не вносите: откройте объект и переместите их на склад.`) ??
+    null
+  );
+}
+
 /** What was brought to another object may have been used here; a crew has to give back what it holds first. */
 export function onOtherObject(
   db: Database,
