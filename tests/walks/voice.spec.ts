@@ -379,6 +379,43 @@ test('who tells of a payment only is led to its form, and done once it is saved'
   await expectShown(page, 'получено 50 000 ₽');
 });
 
+test('goods that are said to have gone back are taken off the purchases that had them', async ({
+  page,
+  standIn,
+}) => {
+  const {writeoffs} = await openSite(page);
+  const {material_match: cable} = writeoffs[0]!;
+  await page.evaluate(material_id => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const items = [
+      {material_id, qty: 10, price: 60_00},
+      {new_material: {name: 'Клей', unit: 'кг', is_consumable: true}, qty: 5, price: 20_00},
+    ];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-03', items}, deps);
+  }, cable!);
+  const transcript = 'вернул сто пять метров кабеля';
+  const goods = {name: 'Кабель', material_match: cable, qty: 105, unit: 'м', amount: 6300_00};
+  const bought = [{words: transcript, sum: 6300_00, is_return: true, items: [goods]}];
+  const nothing = {items: [], writeoffs: [], buys: [], warnings: []};
+  standIn.model.script('voice_output', {transcript, ...nothing, bought});
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await button(page, 'Открыть закупку').click();
+  await expectShown(page, 'ещё 95 м - из другой');
+  await button(page, 'Исправить: 10\u00a0м → 0\u00a0м').click();
+  await button(page, 'Сохранить изменения').click();
+  await button(page, 'Исправить: 100\u00a0м → 5\u00a0м').click();
+  await button(page, 'Сохранить изменения').click();
+  await button(page, 'Готово').click();
+  await expect(shown(page, transcript)).toBeHidden();
+  const bookedTotals = () =>
+    app.expoDb.getAllSync<{total: number}>(
+      'SELECT total FROM purchases WHERE deleted_at IS NULL ORDER BY total',
+    );
+  expect(await page.evaluate(bookedTotals)).toEqual([{total: 100_00}, {total: 300_00}]);
+});
+
 test('a payment and a purchase that were told with the work are not lost', async ({
   page,
   standIn,
@@ -415,7 +452,7 @@ test('a payment and a purchase that were told with the work are not lost', async
   await openRead.click();
   await expect(field(page, 'Цена за ед., ₽')).toHaveValue('900');
   await page.goBack();
-  await expectShown(page, 'эта закупка уже разобрана и ждёт проверки');
+  await expectShown(page, 'это уже разобрано и ждёт проверки');
   await button(page, 'Провести и добавить в «Купить»').click();
   await answer(page, /Внесите и это.*«взял два ведра краски»/s, 'Уже внесено');
   await expectShown(page, 'получено 50 000 ₽');

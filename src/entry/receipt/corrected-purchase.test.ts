@@ -11,6 +11,7 @@ import {
   begunAt,
   boughtOfTotal,
   correctionOf,
+  isCorrected,
   openCorrections,
   returnedOn,
 } from './corrected-purchase';
@@ -53,9 +54,12 @@ test.each<[string, Said, ReceiptLine['corrects'], [day: string, was: number, is:
   ['the last, in sacks', {qty: 2, was_qty: 1, unit: 'мешок'}, undefined, ['2026-03-05', 30, 60]],
   ['that of the goods', {qty: 40}, {isReturn: true}, ['2026-03-02', 60, 20]],
   ['the last, all of which went back', {qty: 30}, {isReturn: true}, ['2026-03-05', 30, 0]],
+  ['the last, where he names no number', {qty: 0}, {isReturn: true}, ['2026-03-05', 30, 30]],
 ])('a told correction or a return means a purchase: %s', (_, said, corrects, [day, was, is]) => {
   const {say, find} = openSacks();
-  expect(find(say(said, corrects))).toMatchObject({day, was, is});
+  const found = find(say(said, corrects))!;
+  expect(found).toMatchObject({day, was, is});
+  expect(isCorrected(found)).toBe(false);
 });
 
 test.each<[string, Said, day: string | null]>([

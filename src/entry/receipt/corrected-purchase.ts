@@ -122,7 +122,9 @@ export function correctionOf(
   const corrected = (found: Bought, is: Quantity): Correction => {
     const bySum = qty > 0 || isReturn ? 0 : nearestKopeck((line.paid ?? 0) / found.was);
     const figures = {is: qty > 0 ? is : found.was, priced: said || bySum || found.price};
-    return {...found, ...figures, isMisplaced: isOfPlace || isElsewhere(found)};
+    // How many went back only he knows, where he has named no number.
+    const isOpen = isOfPlace || (isReturn && qty === 0);
+    return {...found, ...figures, isMisplaced: isOpen || isElsewhere(found)};
   };
   const known = purchasesWith(db, line.target, isReturn);
   if (purchase) {

@@ -151,14 +151,14 @@ function closeTold(
         ? material_match === material_id
         : namesThing(name, new_material?.name ?? names.get(material_id ?? '') ?? ''),
     );
-  const isBooked = ({day, objectId, result: {total, items: told}}: OpenedReceipt) => {
+  const isBooked = ({day, objectId, isReturn, result: {total, items: told}}: OpenedReceipt) => {
     const lines = told.map(linesOf);
     const sum = total ?? sumKopecks(told.map(({amount}) => amount));
     // Without a sum fewer sacks than he told are another purchase; a bucket is booked as its litres.
     const isAll = sum
       ? isAboutSame(sum, amountOf([...new Set(lines.flat())]))
       : told.every(({qty}, at) => qty <= totalQty(lines[at]!));
-    const isThere = lines.length > 0 && lines.every(({length}) => length > 0);
+    const isThere = !isReturn && lines.length > 0 && lines.every(({length}) => length > 0);
     return day === doc_date && (!object_id || object_id === objectId) && isThere && isAll;
   };
   for (const job of listJobs(tx, ['done'])) {

@@ -100,21 +100,24 @@ export function boughtBesides(db: Database, jobId: string): Job | undefined {
   return job?.kind === 'voice_receipt' ? toldTogether(db, job)[0] : undefined;
 }
 
-/** What he bought on the way is checked and booked like any other purchase that was told. */
+/** What he bought or took back on the way is checked and booked like any other purchase that was told. */
 export function boughtApart(
   db: Database,
   dictation: Pick<Job, 'created_at' | 'result_json'>,
-  {words, sum = null, items = [], site}: ToldSum,
+  {words, sum = null, items: named = [], site, is_return}: ToldSum,
   {object_id: here, date}: {object_id: string | null; date: string},
   deps: ServiceDeps,
 ): Job {
   const {writeoffs} = toldWorks({llm_raw: dictation.result_json});
+  const unnamed = {name: words, material_match: null, qty: 0, unit: '', amount: 0};
+  const items = named.length > 0 ? named : [unnamed];
   const useOf = (line: Lines[number]) =>
     writeoffs.find(({material_match: id, material_name}) =>
       id ? id === line.material_match : namesThing(line.name, material_name),
     );
   const isOpen =
     here !== null &&
+    !is_return &&
     sitesLike(site ?? inPassing(words), listObjects(db)).length === 0 &&
     !items.some(useOf);
   const {object_id, warnings} = placeWanted(db, isOpen ? items : [], here);
@@ -128,7 +131,7 @@ export function boughtApart(
   const uncounted = lines.flatMap(({name, qty}) =>
     qty === 0 ? `Впишите, сколько купили: «${name}».` : [],
   );
-  const remarks = [...warnings, ...uncounted];
+  const remarks = is_return ? ['Это возврат.'] : [...warnings, ...uncounted];
   const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: remarks};
   const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
   const context = {kind: 'voice_receipt', object_id, ctx: {today: date}} as const;

@@ -390,6 +390,7 @@ test.each<[string, Partial<ToldSum>, string?]>([
   ['with its sum', {words: 'хомутов сто штук за триста', sum: 300_00}],
   ['with its shop', {words: 'заехал в Водолей, взял хомуты'}],
   ['with the work of days ago', {words: 'взял хомуты', sum: 300_00}, '2026-03-07'],
+  ['as one that went back', {words: 'вернул хомуты', sum: 300_00, is_return: true}],
 ])('a purchase that was told %s is read once', (_, said, work_date) => {
   const {db, deps, object} = openBooks();
   const items = [{name: 'Хомут', material_match: null, qty: 100, unit: 'шт', amount: 300_00}];
@@ -406,5 +407,6 @@ test.each<[string, Partial<ToldSum>, string?]>([
   );
   expect(told().waiting).toEqual(job);
   const total = said.sum ?? null;
-  expect(openJobReceipt(job)).toMatchObject({day: date, result: {total, items}});
+  const isReturn = said.is_return ?? false;
+  expect(openJobReceipt(job)).toMatchObject({day: date, isReturn, result: {total, items}});
 });

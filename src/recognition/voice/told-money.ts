@@ -152,9 +152,10 @@ function waitingPurchase(db: Database, told: ToldSum, days: readonly string[]): 
     const isRead = isNear && job.kind !== 'voice_output';
     const {data} = isRead ? ReceiptResultSchema.safeParse(jobResult(job)) : {};
     if (!data) return false;
+    // It was opened from there, with his words.
+    const isSame = data.transcript === told.words;
+    if (told.is_return) return isSame;
     if (!told.sum) {
-      // It was opened from there, with his words.
-      const isSame = data.transcript === told.words;
       return isSame || isSpentOn(told, data.items.map(({name}) => name).join(' '));
     }
     const [least, most] = aboutSum(told.sum);
@@ -254,7 +255,7 @@ export function toldMoney(
     const like = sum === null || entered ? undefined : before?.found;
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
-    const isNew = told === 'bought' && !entered && !changesPurchase;
+    const isNew = told === 'bought' && !entered && (rest.is_return || !changesPurchase);
     // Without a day of its own it may be of that of the work, as which it opens.
     const days = [toldDay(rest, day), toldDay(rest, day, namedDay(work_date, day))];
     const waiting = isNew ? waitingPurchase(db, {...rest, sum}, days) : undefined;

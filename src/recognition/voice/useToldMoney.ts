@@ -45,12 +45,11 @@ const FORMS: Record<ToldMoney | 'payout' | 'returned' | 'corrected', Form> = {
     pathname: '/purchase/new',
   },
   returned: {
-    advice:
-      'Возврат уменьшает закупку: откройте её и уменьшите количество на то, что вернули. Если вернули всё, удалите её.',
+    advice: 'Возврат уменьшает закупку.',
     title: 'Найти закупку',
     correction: 'Исправить закупку',
     icon: 'boxes',
-    pathname: '/stock-history',
+    pathname: '/purchase/new',
   },
   corrected: {
     advice: 'Вы поправляете закупку: откройте её и впишите верную цену.',
@@ -108,7 +107,7 @@ export function useToldMoney(
   const textOf = ({words, entered, like, corrects, waiting, advice}: ToldEntry & Form) => {
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
-    if (waiting) return `«${words}»: эта закупка уже разобрана и ждёт проверки. Проведите её.`;
+    if (waiting) return `«${words}»: это уже разобрано и ждёт проверки.`;
     const similar = like ? ` Похожее есть: ${inBooks(like)}.` : '';
     return words ? `Проверьте, есть ли в учёте: «${words}».${similar} ${advice}` : advice;
   };
@@ -128,7 +127,8 @@ export function useToldMoney(
       };
       return {title, icon, onPress};
     };
-    const isRead = pathname === '/purchase/new' && !corrects && Boolean(entry.items?.length);
+    const isRead =
+      pathname === '/purchase/new' && !corrects && Boolean(entry.is_return || entry.items?.length);
     const place = {object_id: objectId ?? null, date};
     const toWaiting = (waiting || isRead) && {
       title: 'Открыть закупку',
