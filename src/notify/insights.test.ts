@@ -287,9 +287,19 @@ test('material that was lately written off without an income', () => {
   expect(titles()).toEqual(['Списано больше, чем пришло: Анкер, Болт, Винт и ещё 1']);
 });
 
+test('what a norm has taken for waste is missed no more once the receipt has come', () => {
+  const {db, deps, material, buy, titles} = openHome();
+  const skirting = material({name: 'Плинтус'});
+  createManualWriteoff(db, {material_id: skirting, qty: 25.2}, deps);
+  buy(skirting, 20, 120_00);
+  expect(titles()).toEqual(['«Плинтус»: списано на 5,2 м больше, чем пришло']);
+  buy(skirting, 5, 120_00);
+  expect(titles()).toEqual([]);
+});
+
 test.each([
   ['no more than was bought since', 10, []],
-  ['more than was bought since', 11, ['«Кабель»: списано на 6 м больше, чем пришло']],
+  ['more than was bought since', 12, ['«Кабель»: списано на 7 м больше, чем пришло']],
 ])('what was lacking long ago is told anew only once there is used %s', (_, qty, told) => {
   const {db, deps, material, buy, titles} = openHome();
   const cable = material();

@@ -91,6 +91,9 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
     .all();
 }
 
+/** A norm counts so much of the material as waste: no receipt is missing for that. */
+const WASTE = 0.1;
+
 /** Those of which more was used since then than has come: what was lacking before, the user knows. */
 export function overdrawnSince(db: Database, since: string) {
   const used = sql`SELECT total(qty - customer_qty) FROM writeoffs
@@ -98,7 +101,8 @@ export function overdrawnSince(db: Database, since: string) {
   const bought = sql`SELECT total(i.qty) FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id
     WHERE i.material_id = ${materials.id} AND i.deleted_at IS NULL AND NOT p.is_customer_supplied
       AND p.created_at >= ${since}`;
-  const isMore = or(isNotNull(owing.place), sql`round((${used}) - (${bought}), 3) > 0`);
+  const missing = sql`min(-${OWN_QTY}, (${used}) - (${bought}))`;
+  const isMore = or(isNotNull(owing.place), sql`${missing} > ${WASTE} * (${used})`);
   return overdrawnMaterials(db, gte(writeoffs.created_at, since), isMore);
 }
 
