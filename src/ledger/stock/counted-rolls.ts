@@ -1,4 +1,4 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
@@ -35,6 +35,12 @@ export function mayBeRolls(
   return isCounted && used > bought * least;
 }
 
+/** What was read has the units of its paper, and whoever has corrected a quantity knows what it counts. */
+const IS_COUNTED = sql<number>`${purchases.source} = 'receipt_llm' OR EXISTS (
+  SELECT 1 FROM purchases old JOIN purchase_items line ON line.purchase_id = old.id
+  WHERE old.created_at = ${purchases.created_at} AND old.deleted_at IS NOT NULL
+    AND line.material_id = ${purchaseItems.material_id} AND line.qty <> ${purchaseItems.qty})`;
+
 /**
  * What to do about material whose only purchase may have counted rolls, where `taken` is to be used besides: whoever
  * enters it again has it twice.
@@ -48,14 +54,14 @@ export function perhapsRolls(
   const {qty, price, material_id, purchase_id, deleted_at} = purchaseItems;
   const isBought = eq(purchases.is_customer_supplied, false);
   const [only, ...others] = db
-    .select({qty, price, day: purchases.doc_date, stock: OWN_QTY})
+    .select({qty, price, day: purchases.doc_date, stock: OWN_QTY, isCounted: IS_COUNTED})
     .from(purchaseItems)
     .innerJoin(purchases, eq(purchases.id, purchase_id))
     .innerJoin(materials, eq(materials.id, material_id))
     .where(and(eq(material_id, material.id), isNull(deleted_at), isBought))
     .limit(2)
     .all();
-  if (!only?.price || others.length > 0) return null;
+  if (!only?.price || only.isCounted || others.length > 0) return null;
   if (!mayBeRolls(material, only.qty, roundQty(only.qty + taken - only.stock))) return null;
   const {unit} = material;
   const bought = `Куплено ${qtyWithUnit(only.qty, unit)} по ${formatRub(only.price)} ${perUnit(unit)}`;

@@ -7,6 +7,7 @@ import {localDay} from '#/domain';
 import {addGiven} from '#/ledger/crews/reserve';
 import {whatWaits} from '#/entry/object/what-waits';
 import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
+import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {collectInsights} from '#/notify/insights';
 import {reportChecks} from '#/reports/screen/data-checks';
@@ -310,6 +311,23 @@ test.each([
   const cards = new Map(listMaterials(db).map(card => [card.id, card]));
   const [issue] = issuesOnObject(db, site, cards, [{material_id: paper, qty}]);
   expect(issue?.text).toMatch(said);
+});
+
+test('a purchase that was counted from its packs, or read with its units, is not taken for rolls', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const site = object();
+  const said = (material_id: string) => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    return issuesOnObject(db, site, cards, [{material_id, qty: 28.6}])[0]?.text;
+  };
+  const [paper, read] = ['Обои', 'Плинтус'].map(name => material({name, unit: 'м²'}));
+  const typed = buy(paper!, 2, 4800_00);
+  expect(said(paper!)).toContain('Если это рулоны');
+  deps.at('2026-03-11T09:00:00.000Z');
+  const items = [{material_id: paper!, qty: 6, price: 1600_00}];
+  updatePurchase(db, typed, {doc_date: '2026-03-10', items}, deps);
+  buy(read!, 6, 1600_00, null, {source: 'receipt_llm'});
+  for (const id of [paper!, read!]) expect(said(id)).not.toContain('рулоны');
 });
 
 test('books with another device ask first after a purchase that was entered there', () => {
