@@ -27,6 +27,10 @@ const TEXTS = {
 const recountText = ({kept, other}: Record<'kept' | 'other', Material>) =>
   `«${other.name}» (${other.unit}) и «${kept.name}» (${kept.unit}) не объединятся. Если это один материал, выберите в закупке «${kept.name}» и пересчитайте количество: израсходованное пересчитается вместе с ней.`;
 
+/** Under a brand's name nothing tells that it is the same material. */
+const otherUnitsText = (unit: string, isAny: boolean) =>
+  `${isAny ? `Здесь только материалы в «${unit}».` : `Объединять не с чем: другого такого материала в «${unit}» нет.`} Если тот же заведён в другой единице, выберите в его закупке нужную карточку и пересчитайте количество.`;
+
 type MergeMaterialProps = {material: Material; save: (write: () => void) => void};
 
 /** The way out for a material that was entered twice. */
@@ -79,7 +83,7 @@ function MergeCard({material, save}: MergeMaterialProps) {
   };
   return (
     <Card>
-      {recounted && (
+      {recounted ? (
         <>
           <Muted>{recountText(recounted)}</Muted>
           <Button
@@ -88,8 +92,10 @@ function MergeCard({material, save}: MergeMaterialProps) {
             onPress={() => router.push({pathname: '/purchase/new', params: {editId: recounted.id}})}
           />
         </>
+      ) : (
+        <Muted>{otherUnitsText(unit, targets.length > 0)}</Muted>
       )}
-      {targets.length > 0 ? (
+      {targets.length > 0 && (
         <>
           <Muted>{`Куда перенести «${name}» (остатки, история, нормы)`}</Muted>
           <ItemPicker
@@ -103,10 +109,6 @@ function MergeCard({material, save}: MergeMaterialProps) {
             onChange={ask}
           />
         </>
-      ) : (
-        !recounted && (
-          <Muted>{`Объединять не с чем: другого такого материала в «${unit}» нет.`}</Muted>
-        )
       )}
     </Card>
   );
