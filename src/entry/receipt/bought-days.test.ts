@@ -161,6 +161,21 @@ test.each([
   expect(isUnknown).toBe(site === 'на дачу');
 });
 
+test.each([
+  ['на Лесную к Елене', ['Вы сказали «на Лесную к Елене». Проверьте, куда приход.']],
+  ['на дачу', []],
+  ['на Мира', []],
+])(
+  'what was bought «%s», told beside the work on another object, is asked about: %j',
+  (site, asked) => {
+    const {db, deps, object} = openBooks();
+    const day = {object_id: object('Мира 5'), date: '2026-03-10'};
+    const told = {words: 'взял кабеля', items: [SACKS], site};
+    const job = boughtApart(db, {created_at: deps.now(), result_json: null}, told, day, deps);
+    expect(openJobReceipt(job)!.result.warnings).toEqual(asked);
+  },
+);
+
 test('what was bought for two objects in one breath is a purchase for each', () => {
   const {db, deps, object} = openBooks();
   const [flat, dacha] = ['Лесная 12, кв. 5', 'Дача'].map(name => object(name));

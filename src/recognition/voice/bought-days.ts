@@ -30,6 +30,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import {namesThing} from '#/recognition/matching';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
+import {isStranger} from './other-object';
 
 type Lines = readonly Pick<ReceiptResult['items'][number], 'name' | 'material_match'>[];
 
@@ -46,6 +47,8 @@ function placeWanted(db: Database, lines: Lines, here: string | null) {
     ? {object_id: site.id, warnings: [`В списке «Купить» это для «${site.name}».`]}
     : {object_id: here, warnings: []};
 }
+
+const askPlace = (site: string) => `Вы сказали «${asSaid(site)}». Проверьте, куда приход.`;
 
 /**
  * What he bought goes to the object that he named. That of several days or objects is a purchase each: yesterday's may
@@ -64,7 +67,7 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
   const placeOf = (site: string | null | undefined) => {
     const meant = siteMeant(site, {id: here ?? ''}, sites);
     const isHere = !site || sitesLike(site, sites).some(({id}) => id === here);
-    return {object_id: meant?.id ?? here, unknown: isHere || meant ? null : asSaid(site)};
+    return {object_id: meant?.id ?? here, unknown: isHere || meant ? null : site};
   };
   const days = byToldDay(job, told.items, ({doc_date}) => doc_date ?? told.doc_date);
   const bought = days.flatMap(([doc_date, lines]) => {
@@ -81,7 +84,7 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
       bought.length > days.length && (sites.find(({id}) => id === object_id)?.name ?? 'Склад'),
     );
   const parts = bought.map(({object_id, unknown, doc_date, items}, index) => {
-    const asked = unknown ? [`Вы сказали «${unknown}». Проверьте, куда приход.`] : [];
+    const asked = unknown ? [askPlace(unknown)] : [];
     const later = bought.slice(index + 1).map(inWords);
     const next = later.length > 0 ? [`Дальше - купленное ${later.join(', ')}.`] : [];
     // The sum of all is that of none.
@@ -115,10 +118,13 @@ export function boughtApart(
     writeoffs.find(({material_match: id, material_name}) =>
       id ? id === line.material_match : namesThing(line.name, material_name),
     );
+  const sites = listObjects(db);
+  const asked = site && here && isStranger(db, site, {id: here}, sites) ? [askPlace(site)] : [];
   const isOpen =
     here !== null &&
     !is_return &&
-    sitesLike(site ?? inPassing(words), listObjects(db)).length === 0 &&
+    asked.length === 0 &&
+    sitesLike(site ?? inPassing(words), sites).length === 0 &&
     !items.some(useOf);
   const {object_id, warnings} = placeWanted(db, isOpen ? items : [], here);
   const lines = items.map(line => {
@@ -131,7 +137,7 @@ export function boughtApart(
   const uncounted = lines.flatMap(({name, qty}) =>
     qty === 0 ? `Впишите, сколько купили: «${name}».` : [],
   );
-  const remarks = is_return ? ['Это возврат.'] : [...warnings, ...uncounted];
+  const remarks = is_return ? ['Это возврат.'] : [...asked, ...warnings, ...uncounted];
   const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: remarks};
   const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
   const context = {kind: 'voice_receipt', object_id, ctx: {today: date}} as const;
