@@ -421,6 +421,14 @@ test('a payment and a purchase that were told with the work are not lost', async
   standIn,
 }) => {
   const {items, ...heard} = await openSite(page);
+  // Its receipt was photographed at the till.
+  await page.evaluate(() => {
+    const enamel = {name: 'Эмаль', unit: 'шт', is_consumable: false};
+    const material_id = app.ledger.createMaterial(app.appDb, enamel, app.seedDeps);
+    const doc_date = new Date().toLocaleDateString('sv');
+    const bought = {doc_date, items: [{material_id, qty: 2, price: 900_00}]};
+    app.ledger.createManualPurchase(app.appDb, bought, app.seedDeps);
+  });
   const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
   const paint = {name: 'Краска', material_match: null, qty: 2, unit: 'шт', amount: 1800_00};
   const read = {words: 'взял два ведра краски', sum: 1800_00, items: [paint]};
@@ -452,10 +460,12 @@ test('a payment and a purchase that were told with the work are not lost', async
   await openRead.click();
   await expect(field(page, 'Цена за ед., ₽')).toHaveValue('900');
   await page.goBack();
-  await expectShown(page, 'это уже разобрано и ждёт проверки');
   await button(page, 'Провести и добавить в «Купить»').click();
-  await answer(page, /Внесите и это.*«взял два ведра краски»/s, 'Уже внесено');
+  await answer(page, /«взял два ведра краски».*Похожее есть/s, 'Уже внесено');
   await expectShown(page, 'получено 50 000 ₽');
+  const waiting = () =>
+    app.expoDb.getAllSync('SELECT id FROM llm_jobs WHERE deleted_at IS NULL').length;
+  expect(await page.evaluate(waiting)).toBe(0);
 });
 
 for (const isLeft of [false, true]) {

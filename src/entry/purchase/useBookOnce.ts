@@ -74,14 +74,17 @@ export function useBookOnce(jobId?: string): Booking {
     const open = () => router.push(purchaseRoute(ids[0]!));
     const opening = ids.length === 1 ? [{text: 'Открыть закупку', onPress: open}] : [];
     const again = {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain} as const;
-    if (what === 'receipt' && jobId) {
+    const {is_customer_supplied: isHis} = purchases[0];
+    const isOtherPayer = isHis !== (input.is_customer_supplied === true);
+    const job = jobId ? getJob(db, jobId) : null;
+    // Of what he has told and photographed only he knows that it is one.
+    const isTold = what === 'similar' && !isOtherPayer && job?.kind === 'voice_receipt';
+    if (job && (what === 'receipt' || isTold)) {
       const hint = '\nТот же чек - «Убрать повтор». Другой такой же - «Провести ещё раз».';
-      const drop = () => leaveFor(tx => takeForBooked(tx, jobId, ids[0]!, seedDeps));
+      const drop = () => leaveFor(tx => takeForBooked(tx, job.id, ids[0]!, seedDeps));
       const answers = [...opening, {text: 'Убрать повтор', onPress: drop}, again];
       return askAboutBought(db, before, [hint], answers);
     }
-    const {is_customer_supplied: isHis} = purchases[0];
-    const isOtherPayer = isHis !== (input.is_customer_supplied === true);
     const payer = `\nТам это ${isHis ? 'материал заказчика' : 'ваша закупка'}. Если чек один, исправьте её, а не проводите ещё раз.`;
     if (what === 'receipt' || what === 'similar') {
       return askAboutBought(db, before, isOtherPayer ? [payer] : [], [...opening, again]);

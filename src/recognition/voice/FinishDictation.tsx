@@ -161,7 +161,12 @@ export function FinishDictation({
     );
   const askAboutMoney = () => {
     const texts = left.map(({text}) => text);
-    const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
+    const closeRepeats = () =>
+      left.forEach(({again}) => again && discardJob(db, again.id, seedDeps));
+    const proceed = {
+      text: 'Уже внесено',
+      onPress: () => attempt(closeRepeats) && askAboutPrices(),
+    };
     const ways = left
       .slice(0, 1)
       .flatMap(({correct, button}) => (correct ? [correct, button] : button))

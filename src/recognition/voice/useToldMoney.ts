@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
+import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
@@ -65,6 +66,8 @@ export interface ToldCard {
   words: string;
   text: string;
   isEntered: boolean;
+  /** What was read of it already, though something like it stands in the books. */
+  again?: Job;
   /** Leads to the form. */
   button: ToldButton;
   /** To a payment that may be the very one, and stand with another customer. */
@@ -107,7 +110,7 @@ export function useToldMoney(
   const textOf = ({words, entered, like, corrects, waiting, advice}: ToldEntry & Form) => {
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
-    if (waiting) return `«${words}»: это уже разобрано и ждёт проверки.`;
+    if (waiting && !like) return `«${words}»: это уже разобрано и ждёт проверки.`;
     const similar = like ? ` Похожее есть: ${inBooks(like)}.` : '';
     return words ? `Проверьте, есть ли в учёте: «${words}».${similar} ${advice}` : advice;
   };
@@ -142,6 +145,8 @@ export function useToldMoney(
     return {
       ...{key, words, text: textOf(entry), isEntered: entered !== undefined},
       button: toWaiting || wayTo(corrects ? correction : title, params),
+      // A photographed receipt is no repeat of itself.
+      ...(like && waiting?.kind === 'voice_receipt' && {again: waiting}),
       ...(isPayment && {correct: wayTo(correction, {editId: like.id, objectId, note: words})}),
     };
   });
