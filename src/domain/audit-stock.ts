@@ -31,6 +31,10 @@ export function materialTwins(all: AuditData['materials']): AuditFinding[] {
 const TAKEN_FROM_OBJECT =
   'Со склада списали больше, чем там было, а на объектах этот материал ещё лежит. Если взяли оттуда, переместите на склад, сколько взяли.';
 
+/** Where all places together have too little, there is no `place`. */
+export const negativeStockId = (materialId: string, place: string | null = null): string =>
+  ['neg', materialId, place].filter(Boolean).join(':');
+
 export function negativeStock({materials, elsewhere, overdrawn}: AuditData): AuditFinding[] {
   const own = materials.filter(is => !is.is_reusable && !is.is_handed_over);
   const came = elsewhere ? 'пришло на это устройство' : 'пришло';
@@ -50,7 +54,7 @@ export function negativeStock({materials, elsewhere, overdrawn}: AuditData): Aud
         : {screen: 'material', id};
       return {
         ...ofMinus,
-        id: `neg:${id}`,
+        id: negativeStockId(id),
         amount: qty,
         title: `Минус на складе: «${name}» ${qtyWithUnit(qty, unit)}`,
         detail: isOnObjects
@@ -63,7 +67,7 @@ export function negativeStock({materials, elsewhere, overdrawn}: AuditData): Aud
     ...ofCards,
     ...onObjects.map(({id, name, unit, own_qty, place, place_name, advice}) => ({
       ...ofMinus,
-      id: `neg:${id}:${place}`,
+      id: negativeStockId(id, place),
       amount: own_qty,
       title: `Минус на объекте «${place_name}»: «${name}» ${qtyWithUnit(own_qty, unit)}`,
       detail: `Списали больше, чем там было. ${advice ?? elsewhere ?? toEnter}.`,

@@ -29,6 +29,7 @@ export * from './named-sites';
 export * from './audit';
 export * from './audit-names';
 export {MONEY_TOLERANCE} from './audit-purchases';
+export {negativeStockId} from './audit-stock';
 export * from './audit-records';
 export * from './alike-materials';
 export * from './pack-size';

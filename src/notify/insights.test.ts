@@ -1,5 +1,6 @@
 import {and, eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
+import {auditFindings} from '#/assistant/audit/audit-data';
 import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
@@ -9,7 +10,7 @@ import {teamState} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {hideComment, parseComments} from '#/ledger/bills/link-comments';
 import {recordRevisions} from '#/ledger/crews/revisions';
-import {acceptRepeated} from '#/ledger/dismissed-findings';
+import {acceptRepeated, dismissalOf, hideFinding} from '#/ledger/dismissed-findings';
 import {consumeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {repeatedEntries, repeatedPayments} from '#/ledger/money/repeated';
@@ -294,6 +295,15 @@ test('what a norm has taken for waste is missed no more once the receipt has com
   buy(skirting, 20, 120_00);
   expect(titles()).toEqual(['«Плинтус»: списано на 5,2 м больше, чем пришло']);
   buy(skirting, 5, 120_00);
+  expect(titles()).toEqual([]);
+});
+
+test('what the user has called no mistake in the data check is missed no more', () => {
+  const {db, deps, overdraw, titles} = openHome();
+  overdraw('Анкер');
+  expect(titles()).toHaveLength(1);
+  const [minus] = auditFindings(db).filter(({kind}) => kind === 'negative_stock');
+  hideFinding(db, dismissalOf(minus!), deps);
   expect(titles()).toEqual([]);
 });
 

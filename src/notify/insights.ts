@@ -15,6 +15,7 @@ import {
   formatDate,
   formatPeriod,
   groupBy,
+  negativeStockId,
   OBJECT_STATUSES,
   qtyWithUnit,
   repeatedEntry,
@@ -32,7 +33,7 @@ import {objectRecords} from '#/ledger/crews/potential';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {returnedReports} from '#/ledger/crews/returned-reports';
 import {ACTIVE_REPORT_STATUSES} from '#/ledger/crews/revisions';
-import {withoutAccepted} from '#/ledger/dismissed-findings';
+import {dismissalOf, readDismissed, withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs} from '#/ledger/jobs/jobs';
 import {objectBalances} from '#/ledger/money/home-money';
 import {repeatedEntries, repeatedPayments, repeatedPayouts} from '#/ledger/money/repeated';
@@ -311,7 +312,11 @@ function missingIncome(
   const since = new Date(now.getTime() - writeoff_window_days * DAY_MS).toISOString();
   // Work that stands there twice has taken its material twice.
   const doubled = twice.flatMap(entry => (entry.target.screen === 'output' ? entry.object_id : []));
-  const materials = overdrawnSince(db, since).filter(({place}) => !doubled.includes(place));
+  const dismissed = readDismissed(db);
+  const materials = overdrawnSince(db, since).filter(({id, place, own_qty: amount}) => {
+    const isDismissed = dismissed.includes(dismissalOf({id: negativeStockId(id, place), amount}));
+    return !isDismissed && !doubled.includes(place);
+  });
   const [first] = materials;
   if (!first) return [];
   const names = materials.slice(0, 3).map(material => material.name);
