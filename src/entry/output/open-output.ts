@@ -119,7 +119,7 @@ export function openOutput(
     const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
     if (!editId) swaps.wo = withoutNewNorms(db, swaps.wo, saved);
     const asSaved = {...state, entry: {...entry, ...swaps}};
-    const start = withCorrection(db, asSaved, saved, editId ? {...corrected, workDate} : corrected);
+    const start = withCorrection(db, asSaved, saved, {...corrected, workDate});
     return {
       mode: editId ? 'edit' : 'copy',
       day,

@@ -3,8 +3,8 @@ import type {ReactElement} from 'react';
 import {useCallback, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
-import {formatRub} from '#/domain';
-import {getJob, jobCrew} from '#/ledger/jobs/jobs';
+import {dayInWords, formatRub, inLine} from '#/domain';
+import {capturedOn, getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftWorksLine} from '#/ledger/output/draft-pool';
 import {pricesBefore} from '#/ledger/output/recorded-price';
@@ -34,9 +34,9 @@ import {BuyCard} from './BuyCard';
 import {CorrectionCard} from './CorrectionCard';
 import {openCorrections} from './corrections';
 import type {Dictation, ToldLine} from './dictation';
-import {openDictation, pricedWorks, waitingBefore} from './dictation';
+import {meantAgain, openDictation, pricedWorks, waitingBefore} from './dictation';
 import type {VoiceConfirmDraft, VoiceWriteoffLine} from './draft';
-import {included, isIdle, leadsToRecord, liveId} from './draft';
+import {hasUnbooked, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
@@ -44,7 +44,7 @@ import {moveDictation} from './other-object';
 import type {VoiceEntry} from './parts';
 import {placeAndDay, toldBesides} from './parts';
 import {useSiteDoubt} from './useSiteDoubt';
-import {useToldMoney} from './useToldMoney';
+import {isSettled, useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
@@ -169,6 +169,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
 
       <Title>Работы</Title>
       {result.items.length === 0 && <Muted>{noWorkText(draft)}</Muted>}
+      <LastDay dictation={dictation} isAll={!hasUnbooked(draft) && told.every(isSettled)} />
       {draft.items.map(line =>
         leadsToRecord(line) && !line.include ? (
           <CorrectionCard
@@ -286,6 +287,25 @@ function EarlierTelling({dictation, draft}: {dictation: Dictation; draft: VoiceC
       />
     </WarnCard>
   );
+}
+
+/** «Всё как вчера»; the telling goes with the repeated record if that `isAll` of it. */
+function LastDay({dictation, isAll}: {dictation: Dictation; isAll: boolean}) {
+  const db = useWorkspaceDb();
+  const {job} = dictation;
+  const [records] = useDbQuery(() => meantAgain(db, dictation), [db, dictation], {still: true});
+  const jobId = isAll && records.length === 1 ? job.id : undefined;
+  return records.map(({id: copyId, work_date, note, total}) => {
+    const params = {copyId, jobId, workDate: capturedOn(job)};
+    return (
+      <Button
+        key={copyId}
+        title={`Повторить: ${inLine(dayInWords(work_date), note, formatRub(total))}`}
+        kind="secondary"
+        onPress={() => router.push({pathname: '/output/new', params})}
+      />
+    );
+  });
 }
 
 const partInWords = (part: VoiceEntry): string =>

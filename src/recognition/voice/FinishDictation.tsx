@@ -36,6 +36,7 @@ import type {VoiceEntry} from './parts';
 import {placeAndDay} from './parts';
 import type {SiteDoubt} from './useSiteDoubt';
 import type {ToldCard} from './useToldMoney';
+import {isSettled} from './useToldMoney';
 import type {useVoiceDraft} from './useVoiceDraft';
 
 type FinishProps = {
@@ -100,7 +101,7 @@ export function FinishDictation({
       close();
     };
   }, [db, id, refreshQueueCounts]);
-  const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);
+  const left = told.filter(one => !isSettled(one));
   const isEntered = left.length === 0 && hasUnbooked(draft);
   const latest = useLatest({goOn, isEntered, askToPost: () => askToPost()});
   /** He pressed the button, and went to enter what it asked for. */

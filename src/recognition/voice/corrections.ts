@@ -4,7 +4,7 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, mapById, roundQty, siteMeant, sitesCalled, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
-import {capturedOn, discardJob} from '#/ledger/jobs/jobs';
+import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
 import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
@@ -310,6 +310,8 @@ export const openCorrections = <Line extends ToldLine>(
  * of what no line has, as «всё как вчера», only the user knows.
  */
 export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boolean {
+  // The record that he repeated for it has taken its place.
+  if (!liveJob(db, jobId)) return true;
   const told = openDictation(db, jobId);
   if (!told || told.result.warnings.length > 0 || !isDoneElsewhere(told.start)) return false;
   const {job, object, result, start} = told;

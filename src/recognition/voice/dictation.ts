@@ -34,6 +34,7 @@ import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {isNamed, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {getObject} from '#/ledger/objects/objects';
+import {listOutputs} from '#/ledger/output/outputs';
 import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {standing} from '#/ledger/trash/versions';
@@ -239,6 +240,13 @@ function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
     };
   });
   return withWorks(db, {...start, note}, items, heard, object.id);
+}
+
+/** «Всё как вчера, только без ниши»: what his last day there has, to be repeated. */
+export function meantAgain(db: Database, {job, object, result}: Dictation) {
+  if (result.items.length > 0 || !/как (поза)?вчера|то же/i.test(result.transcript)) return [];
+  const before = listOutputs(db, object.id).filter(({work_date}) => work_date < capturedOn(job));
+  return before.filter(({work_date}) => work_date === before[0]!.work_date);
 }
 
 /** A line that may correct what was told before. */

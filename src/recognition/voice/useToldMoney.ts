@@ -74,6 +74,8 @@ export interface ToldCard {
   correct?: ToldButton;
 }
 
+export const isSettled = ({words, isEntered}: ToldCard): boolean => words === '' || isEntered;
+
 type ToldButton = {title: string; icon: IconName; onPress: () => void};
 
 function formOf(entry: ToldEntry, told: ToldMoney): keyof typeof FORMS {
