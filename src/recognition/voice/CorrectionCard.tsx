@@ -21,6 +21,7 @@ import {
   formToCorrect,
   goesOn,
   mayBeObjectPrice,
+  staysThere,
   toldBefore,
 } from './corrections';
 import type {Dictation, ToldLine} from './dictation';
@@ -55,6 +56,10 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const told = isPrice ? undefined : (known.find(one => keyOf(one) === chosen) ?? clear);
   const right = spoken === null ? qtyWithUnit(correctedQty(line), unit) : formatRub(spoken);
   const [isOpenOnly] = useDbQuery(() => told !== undefined && !canCorrect(db, told), [db, told]);
+  const [staying] = useDbQuery(
+    () => (told && !isWhole && !isOpenOnly ? staysThere(db, told) : []),
+    [db, told, isWhole, isOpenOnly],
+  );
   const change = isPrice
     ? `${formatRub(price)} → ${right}`
     : told && !isOpenOnly && changeOf(told, unitOf(told));
@@ -64,8 +69,8 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   // What only another object has is to be chosen here.
   const asNew = {corrects: undefined, include: true, ...(!card && {work_match: null})};
   const setDone = () => onChange(key, {isRecorded: true});
-  const openRecord = (told: ToldBefore) => {
-    const {to, params} = formToCorrect(db, line, told, seedDeps);
+  const openRecord = (told: ToldBefore, isAll?: boolean) => {
+    const {to, params} = formToCorrect(db, line, told, seedDeps, isAll);
     if (!goesOn(told, known)) onChange(key, {corrects: {...corrects, record: params.editId, to}});
     router.push({pathname: told.by_hand ? '/writeoff/new' : '/output/new', params});
   };
@@ -116,6 +121,13 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
             <Button
               title={change ? `Исправить: ${change}` : 'Открыть запись'}
               onPress={() => void attempt(correct)}
+            />
+          )}
+          {told && staying.length > 0 && (
+            <Button
+              title={`Вместе с остальным: ${staying.map(one => `${one.name} ${qtyWithUnit(one.qty, one.unit)}`).join(', ')}`}
+              kind="secondary"
+              onPress={() => void attempt(() => openRecord(told, true))}
             />
           )}
           <Button title="Уже исправлено" kind="secondary" onPress={setDone} />

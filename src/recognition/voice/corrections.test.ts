@@ -36,6 +36,7 @@ import {
   goesOn,
   mayBeObjectPrice,
   openCorrections,
+  staysThere,
   toldBefore,
 } from './corrections';
 import {meantAgain, openDictation, storeDraft} from './dictation';
@@ -495,7 +496,7 @@ test.each([
   ],
 ])(
   'of a record with several works only that goes to another %s which he names',
-  (_, wrong, told, right) => {
+  (place, wrong, told, right) => {
     const {db, deps, socket, breaker, dictate, book} = openToldDays();
     const works: Told = [[socket, 5], [breaker, 1]]; // prettier-ignore
     book(dictate('2026-03-09T10:00:00.000Z', works, [], {room: 'касса'})());
@@ -503,6 +504,8 @@ test.each([
     const day = dictate('2026-03-10T10:00:00.000Z', [[breaker, 0, line]], [], told)();
     const [waiting] = openCorrections(db, day.start.items);
     const {clear} = toldBefore(db, day, waiting!);
+    const stays = staysThere(db, clear!).map(({name}) => name);
+    expect(stays).toEqual(place === 'object' ? ['Розетка'] : []);
     deps.at('2026-03-10T11:00:00.000Z');
     const {to, params} = formToCorrect(db, waiting!, clear!, deps);
     const gone = {...waiting!, corrects: {record: params.editId, to}};

@@ -8,6 +8,7 @@ import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
 import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
+import {getOutputDetails} from '#/ledger/output/outputs';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {carriedSoFar} from '#/ledger/stock/given-material';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -286,12 +287,24 @@ function usedForIt(db: Database, {id, line}: ToldBefore): OutputMaterial[] {
   return shares[0]!.filter(one => !isOpen(one));
 }
 
+/** The other works of the record, where he says that this one was done on another object. */
+export const staysThere = (db: Database, {id, card, object_id, qty, waiting, is}: ToldBefore) =>
+  waiting || is.object_id === object_id || is.qty !== qty
+    ? []
+    : getOutputDetails(db, id).items.filter(({object_work_id}) => object_work_id !== card);
+
 /** The form of its record, with all filled in; a work that was done elsewhere than the rest has a record of its own. */
-export function formToCorrect(db: Database, line: ToldLine, told: ToldBefore, deps: ServiceDeps) {
+export function formToCorrect(
+  db: Database,
+  line: ToldLine,
+  told: ToldBefore,
+  deps: ServiceDeps,
+  isWhole = isWholeRecord(line),
+) {
   const {id, card: lineId, is, beside} = told;
   const to = rightPlace(told);
   if (!canCorrect(db, told)) return {to, params: {editId: id}};
-  if (isWholeRecord(line)) return {to, params: {editId: id, ...to}};
+  if (isWhole) return {to, params: {editId: id, ...to}};
   const isSplit = isApart(told);
   const editId = isSplit ? splitOutput(db, id, told.line, usedForIt(db, told), deps) : id;
   const qty = qtyToInput(isSplit ? is.qty : roundQty(is.qty + beside));
