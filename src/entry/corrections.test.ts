@@ -148,13 +148,20 @@ const WAYS = {
 
   dictation(site: Site, before: Volume[], used: Used, after: Volume[]) {
     const {db, deps, house} = site;
+    const norms = normMaterials(db, site.itemsOf(before));
+    const taken = site.usedLines(used);
+    const left = [...norms.keys()].filter(id => !taken.some(line => line.material_id === id));
+    const told = [
+      ...taken.filter(line => norms.get(line.material_id)?.qty !== line.qty),
+      ...left.map(material_id => ({material_id, qty: 0})),
+    ];
     const result: VoiceOutputResult = {
       transcript: '',
       items: site.itemsOf(before).map(({object_work_id: work_match, qty}) => {
         const price = {price: 0, amount: 0, spoken_price: null};
         return {work_name: 'работа', work_match, qty, unit: 'м', confidence: 1, ...price};
       }),
-      writeoffs: site.usedLines(used).map(({material_id: material_match, qty}) => {
+      writeoffs: told.map(({material_id: material_match, qty}) => {
         return {material_name: 'материал', material_match, qty, unit: '', reason: ''};
       }),
       buys: [],
@@ -177,7 +184,7 @@ const WAYS = {
       );
       const text = String(qty);
       for (const changed of [chosen, {qty: ''}, {qty: text.slice(0, 1)}, {qty: text}]) {
-        draft = withWorks(db, draft, changedLine(draft.items, key, changed), opened.heard);
+        draft = withWorks(db, draft, changedLine(draft.items, key, changed));
       }
     });
     const named = staleWriteoffs(db, listMaterials(db), draft).map(issue => issue.text);

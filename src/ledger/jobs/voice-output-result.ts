@@ -135,7 +135,13 @@ export const VoiceOutputResultSchema = inKopecks(
     room: Read.nameIfAny.optional(),
     warnings: Read.texts,
   }),
-).transform(atOnePlace);
+)
+  // What nobody has named the app works out by its norms.
+  .transform(told => ({
+    ...told,
+    writeoffs: told.writeoffs.filter(line => !/^по норм/i.test(line.reason)),
+  }))
+  .transform(atOnePlace);
 export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;
 type ToldWorks = Pick<VoiceOutputResult, 'items' | 'writeoffs'>;
 
@@ -145,12 +151,9 @@ export function toldWorks({llm_raw}: {llm_raw: string | null}): ToldWorks {
   return told ?? {items: [], writeoffs: []};
 }
 
-/** Whether he has said how much he used; otherwise the answer has worked it out. */
-export const isNamed = ({reason}: {reason: string}): boolean => /^назва/i.test(reason);
-
 /** The material of a dictated record of which he has said how much he used. */
 export const namedMaterial = (record: {llm_raw: string | null}): string[] =>
-  toldWorks(record).writeoffs.flatMap(line => (isNamed(line) && line.material_match) || []);
+  toldWorks(record).writeoffs.flatMap(line => line.material_match ?? []);
 
 /** What was promised to the customer, or agreed with him: no record has it, and his bill reminds of it. */
 export const isForBill = (remark: string): boolean => /скидк|заказчи/i.test(remark);

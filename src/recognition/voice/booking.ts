@@ -84,7 +84,7 @@ export function saidWork(
 ): NewWork[] {
   const {job, object} = dictation;
   const rooms = byRoom(db, dictation, included(draft.items), draft, usedMaterial(draft));
-  const forAll = toldMaterial(db, draft).filter(line => !line.room);
+  const forAll = toldMaterial(draft).filter(line => !line.room);
   const totals = (lines: readonly (VoiceWorkLine | VoiceWriteoffLine)[]) =>
     lines.filter(line => line.isTotal).map(cardOf);
   const used = totals(draft.writeoffs);
@@ -207,7 +207,7 @@ export function lineDoubts(db: Database, objectId: string, draft: VoiceConfirmDr
     return (counted && countDoubt({name, qty, written, counted}, 'вы сказали', list)) || [];
   });
   // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two.
-  const told: ToldLine[] = [...worked.filter(line => !line.isFurther), ...toldMaterial(db, draft)];
+  const told: ToldLine[] = [...worked.filter(line => !line.isFurther), ...toldMaterial(draft)];
   const sameKey = (line: ToldLine) => [cardOf(line), line.qty].join();
   const roomOf = ({room = draft.note}: ToldLine) => room;
   const twice = [...groupBy(told.filter(cardOf), sameKey).values()].filter(same =>
@@ -271,9 +271,6 @@ function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | nul
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;
 
-/** «Кабель и гофра - заказчика»; other remarks tell what he was promised or has asked for. */
-const isOfCustomer = (remark: string) => /(материал\p{L}*|[-–—]) заказчика/iu.test(remark);
-
 function bookWork(
   tx: Database,
   dictation: Dictation,
@@ -289,8 +286,7 @@ function bookWork(
     source: 'voice_llm' as const,
     transcript: result.transcript,
     llm_raw: job.result_json,
-    // An answer without any may have forgotten it, unless it says whose it was.
-    material_checked: draft.writeoffs.length > 0 || result.warnings.some(isOfCustomer),
+    material_checked: true,
   };
   byRoom(tx, dictation, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
     const items = lines.map(line => workLine(line, works));

@@ -346,7 +346,7 @@ export function correctDraft(
 ): void {
   const told = openDictation(db, id);
   if (!told || !waiting) return;
-  const {start, heard} = told;
+  const {start} = told;
   const qty = qtyToInput(is.qty);
   const spoken = is.price ?? 0;
   const figures = {
@@ -360,6 +360,6 @@ export function correctDraft(
   const changed =
     'material_id' in waiting
       ? {...start, writeoffs: withWriteoff(start.writeoffs, key, {qty}).filter(isLeft)}
-      : withWorks(db, start, changedLine(start.items, key, figures).filter(isLeft), heard);
+      : withWorks(db, start, changedLine(start.items, key, figures).filter(isLeft));
   storeDraft(db, id, is.day === day ? changed : {...changed, date: is.day}, deps);
 }

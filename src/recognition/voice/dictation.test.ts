@@ -346,23 +346,6 @@ describe('booking', () => {
     expectRefused(db, post, 'Эта запись уже проведена или отброшена');
   });
 
-  it.each<[string, boolean, boolean, ...string[]]>([
-    ['switched off: on purpose', true, true],
-    ['not in the answer: perhaps forgotten', false, false],
-    ['not in the answer, as with a promise', false, false, 'Заказчику обещана скидка 5 %'],
-    ['not in the answer, as with a wish', false, false, 'Заказчик просил закончить к пятнице'],
-    ["the customer's", false, true, 'Кабель и гофра - заказчика'],
-  ])('books work without its material, which was %s', (_, isNamed, isChecked, ...warnings) => {
-    const {db, deps, open} = dictated();
-    const {result, ...read} = open();
-    const opened = {...read, result: {...result, warnings}};
-    const off = opened.start.writeoffs.map(line => ({...line, include: false}));
-    const draft = {...opened.start, writeoffs: isNamed ? off : []};
-    postDictation(db, opened, draft, TODAY, deps);
-    const {output, writeoffs} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
-    expect([output.material_checked, writeoffs]).toEqual([isChecked, []]);
-  });
-
   it('books no correction as new work, though its work had to be chosen first', () => {
     const {db, chase, post} = dictated();
     const line = {include: true, corrects: {was: 2}};
@@ -448,13 +431,15 @@ describe('booking', () => {
     for (const {work_type_id} of objectWorksByIds(db, [socket, breaker])) {
       upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 2}, deps);
     }
-    const doubts = (each: number) => {
+    const doubts = (each: number, reason: string) => {
       const works: Told = [[socket, 5], [breaker, 5]]; // prettier-ignore
-      const used: Told = [[cable, each], [cable, each]]; // prettier-ignore
+      const used: Told = [[cable, each, {reason}], [cable, each, {reason}]]; // prettier-ignore
       return lineDoubts(db, house, dictate(`${TODAY}T17:00:00.000Z`, works, used)().start);
     };
-    expect(doubts(10)).toEqual([]);
-    expect(doubts(30)).toEqual([expect.stringMatching(/^«Кабель»: 30 м стоит здесь дважды/)]);
+    expect(doubts(10, 'по норме')).toEqual([]);
+    expect(doubts(30, 'назвал сам')).toEqual([
+      expect.stringMatching(/^«Кабель»: 30 м стоит здесь дважды/),
+    ]);
   });
 
   it('asks for nothing of the customer on a crew’s object, where it could not be entered', () => {

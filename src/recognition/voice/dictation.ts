@@ -31,8 +31,7 @@ import {
   saveJobDraft,
 } from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {isNamed, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
-import type {WorkVolume} from '#/ledger/output/norm-material';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
 import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
@@ -44,7 +43,7 @@ import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {pendingDelete} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {atPricesNow, included, isConfirmDraft, isWholeRecord, recognisedDraft} from './draft';
-import {withoutReplaced, withUsual, withWorks} from './followed-writeoffs';
+import {withWorks} from './followed-writeoffs';
 
 /** A recognised day's work, as its screen finds it. */
 export interface Dictation {
@@ -56,8 +55,6 @@ export interface Dictation {
   /** Its prices are the owner's, and nobody else changes them. */
   isCrewObject: boolean;
   start: VoiceConfirmDraft;
-  /** The work as it was recognised. */
-  heard: readonly WorkVolume[];
   /** The user has been here before. */
   hasDraft: boolean;
 }
@@ -102,18 +99,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     const isElsewhere = item.is_correction && !works.some(({id}) => id === work_match);
     return {...item, work_match: isElsewhere ? workAnywhere(db, item) : work_match};
   });
-  // What he has used of a material is all of it, whatever the norm asks for beside.
-  const isCounted = ({reason, material_match, room}: (typeof answer.writeoffs)[number]) =>
-    !isNamed({reason}) &&
-    answer.writeoffs.some(
-      one =>
-        isNamed(one) &&
-        !one.is_correction &&
-        one.material_match === material_match &&
-        (!one.room || one.room === room),
-    );
-  const writtenOff = answer.writeoffs.filter(line => !line.material_match || !isCounted(line));
-  const result = {...answer, items, writeoffs: writtenOff};
+  const result = {...answer, items};
   const lists = {
     works,
     materials: nameableMaterials(db, object.id),
@@ -122,22 +108,8 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     objectId: object.id,
     packOf: (id: string) => boughtPack(db, id),
   };
-  // A work that only its name tells had no norm in the answer.
-  const isHeard = (at: number) => Boolean(answer.items[at]?.work_match);
-  // By the lines of the object it was recorded on, which a day that was moved has left.
-  const heard = result.items.flatMap(({work_match, qty}, at) =>
-    work_match && isHeard(at) ? {object_work_id: work_match, qty} : [],
-  );
-  const recognised = recognisedDraft(result, lists, capturedOn(job));
-  // The material of corrected work stands with it.
-  const heardLines = recognised.items.map(line => {
-    return {...line, include: true, work_match: isHeard(line.key) ? line.work_match : null};
-  });
-  const asHeard = {...recognised, items: heardLines};
-  const asTold = withWorks(db, withoutReplaced(db, asHeard), recognised.items, heard);
-  const writeoffs = withUsual(db, object.id, asTold);
-  // No volume has changed since it was told.
-  const fresh = {...asTold, writeoffs: writeoffs.map(({qtyFor: _, ...line}) => line)};
+  const told = recognisedDraft(result, lists, capturedOn(job));
+  const fresh = withWorks(db, {...told, items: []}, told.items, object.id);
   const stored = jobDraft(job, isConfirmDraft);
   const start = stored && {
     ...stored,
@@ -156,7 +128,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     isMoneyOnly: fresh.isMoneyOnly,
   };
   const {unknown_site: unknownSite} = context;
-  const opened = {job, result, object, unknownSite, isCrewObject, heard};
+  const opened = {job, result, object, unknownSite, isCrewObject};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }
 
@@ -215,7 +187,7 @@ function backAgain<Line extends VoiceLine>(db: Database, lines: readonly Line[])
  * is as much as the last time.
  */
 function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
-  const {start, object, heard, result} = dictation;
+  const {start, object, result} = dictation;
   // Who doesn't name a volume may still have to measure it.
   const isAsMuch = /столько|так\S+ же/i.test(result.transcript);
   let {note} = start;
@@ -239,7 +211,7 @@ function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
       ...(isAsMuch && correctedQty(line) === 0 && {qty: beside?.qty ?? qtyToInput(last?.qty ?? 0)}),
     };
   });
-  return withWorks(db, {...start, note}, items, heard, object.id);
+  return withWorks(db, {...start, note}, items, object.id);
 }
 
 /** «Всё как вчера, только без ниши»: what his last day there has, to be repeated. */

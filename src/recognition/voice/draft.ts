@@ -13,7 +13,7 @@ import {
 } from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {isForBill, isNamed} from '#/ledger/jobs/voice-output-result';
+import {isForBill} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
@@ -89,16 +89,14 @@ export interface VoiceWriteoffLine extends VoiceLine {
   /** May have been merged into another since. */
   material_id: string | null;
   reason: string;
-  /** The material by whose norm the quantity follows the works. */
+  /** Nobody has named it: the works take it by the norm of this material. */
   normOf?: string;
-  /** He has named it, or it was counted anew from cans or sacks, which no norm asks for. */
-  isSaid?: boolean;
+  /** Since then the quantity doesn't follow the works any more. */
+  isTyped?: boolean;
   /** What was taken in its place by itself. */
   usual?: string;
   /** The works for which the quantity was said or typed, once they are others. */
   qtyFor?: readonly WorkVolume[];
-  /** Nobody has named it: a work that was chosen here takes it by the norm. */
-  isAdded?: boolean;
 }
 
 /** What no dictated day books, by the answer's name for it. */
@@ -226,7 +224,7 @@ export function recognisedDraft(
   const inUse = materials.filter(isInUse);
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
     const only = matchMaterial(material_name, inUse).material;
-    // The line shows what was said and what is taken for it; another line may have it already, by the norm.
+    // The line shows what was said and what is taken for it; another line may have it already.
     const card = named[key] ?? (named.includes(only) ? null : only);
     const counted = (said: {qty: Quantity; unit: string}) =>
       card ? countedOn(card, said, () => packOf(card.id)) : said;
@@ -235,12 +233,11 @@ export function recognisedDraft(
     const asSaid = qty === used.qty ? '' : `вы сказали ${qtyWithUnit(used.qty, used.unit)}`;
     return {
       key,
-      // Without a match, too: the booking asks for the material, as it does for a work.
-      include: !used.is_correction,
+      // Without a match, too: the booking asks for the material, as it does for a work. What the customer gave is 0.
+      include: !used.is_correction && (used.qty > 0 || /^назва/i.test(reason)),
       ...(used.is_correction && {corrects: {was}}),
       ...(used.is_total && {isTotal: true}),
       ...(used.room && {room: used.room}),
-      ...((asSaid || isNamed({reason})) && {isSaid: true}),
       material_id: card?.id ?? null,
       said: material_name,
       unit,
@@ -362,10 +359,12 @@ export function writtenOff({writeoffs}: Pick<VoiceConfirmDraft, 'writeoffs'>): V
   return included(writeoffs).filter(line => !isIdle(line));
 }
 
+export const isByNorm = ({normOf, isTyped}: VoiceWriteoffLine): boolean =>
+  normOf !== undefined && !isTyped;
+
 /** Its norm asks for nothing at the works as they are. */
-export function isIdle({normOf, qty}: VoiceWriteoffLine): boolean {
-  return normOf !== undefined && readQty(qty).value === 0;
-}
+export const isIdle = (line: VoiceWriteoffLine): boolean =>
+  isByNorm(line) && readQty(line.qty).value === 0;
 
 /** Something is worked or written off on its day. */
 export function hasWork(draft: VoiceConfirmDraft): boolean {

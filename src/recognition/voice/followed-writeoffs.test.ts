@@ -11,12 +11,17 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {changedLine, included} from './draft';
+import {changedLine, included, writtenOff} from './draft';
 import {staleWriteoffs, withUsual, withWorks, withWriteoff} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 
+const NAMED = {reason: 'назвал сам'};
+
 /** Laying forty metres, which takes a metre of the thin cable and a clip each by the norm. */
-function dictated(isMatched: boolean, used: {said: string; card?: string; unit?: string}) {
+function dictated(
+  isMatched: boolean,
+  used: {said: string; card?: string; unit?: string; qty?: number},
+) {
   const {db, deps, object, workType, priced, material} = openWorkBooks();
   const [house, garage] = [object(), object('Гараж')];
   const laying = workType('Прокладка');
@@ -36,11 +41,11 @@ function dictated(isMatched: boolean, used: {said: string; card?: string; unit?:
   const work_match = isMatched ? works.house : null;
   const worked = {work_name: 'проложил', work_match, price: 0, amount: 0, spoken_price: null};
   const material_match = cards.get(used.card ?? '') ?? null;
-  const {said: material_name, unit = 'м'} = used;
+  const {said: material_name, unit = 'м', qty = 44} = used;
   const result = {
     transcript: '',
     items: [{...worked, qty: 40, unit: 'м', confidence: 1}],
-    writeoffs: [{material_name, material_match, qty: 44, unit, reason: ''}],
+    writeoffs: [{material_name, material_match, qty, unit, reason: ''}],
     buys: [],
     warnings: [],
   };
@@ -51,8 +56,8 @@ function dictated(isMatched: boolean, used: {said: string; card?: string; unit?:
 
   const open = () => openDictation(db, id)!;
   const change = (changed: Partial<VoiceWorkLine>) => {
-    const {start, heard} = open();
-    const draft = withWorks(db, start, changedLine(start.items, 0, changed), heard);
+    const {start} = open();
+    const draft = withWorks(db, start, changedLine(start.items, 0, changed));
     storeDraft(db, id, draft, deps);
     return included(draft.writeoffs).map(line => line.said);
   };
@@ -72,21 +77,21 @@ test.each([
   expect(change({qty: '4'})).toEqual(then);
 });
 
-test('what the answer left out stays out on another object, too, and back again', () => {
-  const {change, move} = dictated(true, {said: 'труба', card: 'Труба'});
-  expect(change({qty: '20'})).toEqual(['Труба']);
+test('the customer’s own cable stays out on another object, too, and back again', () => {
+  const {change, move} = dictated(true, {said: 'кабель', card: 'Кабель 1,5', qty: 0});
+  expect(change({qty: '20'})).toEqual(['Клипса']);
   move('garage');
-  expect(change({qty: '21'})).toEqual(['Труба']);
+  expect(change({qty: '21'})).toEqual(['Клипса']);
   move('house');
-  expect(change({qty: '22'})).toEqual(['Труба']);
+  expect(change({qty: '22'})).toEqual(['Клипса']);
 });
 
 test.each([
-  ['by the norm', 4, true],
-  ['as he has said', 5, false],
+  ['по норме', 4, true],
+  ['назвал сам', 5, false],
 ])(
-  'a told day takes cable %s: what lies on the object comes before the warehouse',
-  (_, qty, isLying) => {
+  'a told day takes cable «%s»: what lies on the object comes before the warehouse',
+  (reason, qty, isLying) => {
     const {db, deps, garage, garageSocket, cable, material, buy, dictate} = openToldDays();
     const {work_type_id} = objectWorksByIds(db, [garageSocket])[0]!;
     upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 2}, deps);
@@ -95,7 +100,7 @@ test.each([
     const day = dictate(
       '2026-03-10T17:00:00.000Z',
       [[garageSocket, 2]],
-      [[cable, qty]],
+      [[cable, 5, {reason}]],
       {},
       garage,
     )();
@@ -108,15 +113,31 @@ test.each([
 test.each([
   ['назвал сам', '10'],
   ['по норме', '5'],
-  ['5 м на розетку', '5'],
 ])('ten metres «%s» are %s once half of the work was done', (reason, qty) => {
   const {db, deps, socket, cable, dictate} = openToldDays();
   const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
   upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 5}, deps);
-  const {start, heard} = dictate('2026-03-10T17:00:00.000Z', [[socket, 2]], [[cable, 10, {reason}]])(); // prettier-ignore
-  const corrected = withWorks(db, start, changedLine(start.items, 0, {qty: '1'}), heard);
+  const {start} = dictate('2026-03-10T17:00:00.000Z', [[socket, 2]], [[cable, 10, {reason}]])(); // prettier-ignore
+  const corrected = withWorks(db, start, changedLine(start.items, 0, {qty: '1'}));
   expect(corrected.writeoffs.map(line => line.qty)).toEqual([qty]);
   expect(staleWriteoffs(db, listMaterials(db), corrected)).toEqual([]);
+});
+
+test.each<[string, used: [qty: number, more: object][], written: string[]]>([
+  ['nothing', [], ['60']],
+  ['its own sum of one room', [[20, {reason: 'по норме'}]], ['60']],
+  ['what he has used in all', [[45, NAMED]], ['45']],
+  ['what he has used in one room', [[25, {...NAMED, room: 'кухня'}]], ['25', '40']],
+  ['what was wrong yesterday', [[7, {...NAMED, is_correction: true}]], ['60']],
+  ['none, as it was the customer’s', [[0, {reason: 'дал заказчик'}]], []],
+])('of cable for two rooms the answer has %s: %j', (_, used, written) => {
+  const {db, deps, socket, cable, dictate} = openToldDays();
+  const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 2}, deps);
+  const works: Told = [[socket, 10, {room: 'Кухня'}], [socket, 20, {room: 'Зал'}]]; // prettier-ignore
+  const told = used.map(([qty, more]): Told[0] => [cable, qty, more]);
+  const {start} = dictate('2026-03-10T17:00:00.000Z', works, told)();
+  expect(writtenOff(start).map(({qty}) => qty)).toEqual(written);
 });
 
 describe('what a day takes in place of a norm’s material', () => {
@@ -134,13 +155,13 @@ describe('what a day takes in place of a norm’s material', () => {
   };
 
   it('is shared by its rooms', () => {
-    const {db, house, socket, cable, brought, dictate, book} = openNormed();
+    const {db, house, socket, brought, dictate, book} = openNormed();
     const lying = brought('Кабель ВВГ', house);
     const works: Told = [
       [socket, 20, {room: 'Кухня'}],
       [socket, 10, {room: 'Зал'}],
     ];
-    book(dictate('2026-03-10T17:00:00.000Z', works, [[cable, 30]])());
+    book(dictate('2026-03-10T17:00:00.000Z', works, [])());
     const {material_id, qty} = writeoffs;
     const used = db.select({note: outputs.note, material_id, qty}).from(writeoffs);
     expect(used.innerJoin(outputs, eq(outputs.id, writeoffs.output_id)).all()).toEqual([
@@ -153,21 +174,20 @@ describe('what a day takes in place of a norm’s material', () => {
     const {socket, cable, brought, dictate, book} = openNormed();
     const frame = brought('Рамка', null);
     const tell = (day: number, qty: number) => {
-      const used: Told = [cable, frame].map(card => [card, qty]);
-      return dictate(`2026-03-${day}T17:00:00.000Z`, [[socket, qty]], used)();
+      return dictate(`2026-03-${day}T17:00:00.000Z`, [[socket, qty]], [[frame, qty]])();
     };
     const first = tell(10, 6);
-    const [byNorm, named] = first.start.writeoffs;
-    book(first, {...first.start, writeoffs: [{...byNorm!, include: false}, named!]});
-    expect(tell(11, 4).start.writeoffs).toMatchObject([{material_id: cable}, {material_id: frame}]);
+    const [named, byNorm] = first.start.writeoffs;
+    book(first, {...first.start, writeoffs: [named!, {...byNorm!, include: false}]});
+    expect(tell(11, 4).start.writeoffs).toMatchObject([{material_id: frame}, {material_id: cable}]);
   });
 
   it('is also taken for a work that is chosen later, unless he takes the norm’s back', () => {
     const {db, house, socket, breaker, cable, brought, dictate} = openNormed();
     const lying = brought('Кабель ВВГ', house);
-    const {start, heard} = dictate('2026-03-10T17:00:00.000Z', [[breaker, 5]], [])();
+    const {start} = dictate('2026-03-10T17:00:00.000Z', [[breaker, 5]], [])();
     const choose = (draft: VoiceConfirmDraft, changed: Partial<VoiceWorkLine>) =>
-      withWorks(db, draft, changedLine(draft.items, 0, changed), heard, house);
+      withWorks(db, draft, changedLine(draft.items, 0, changed), house);
     const chosen = choose(start, {work_match: socket});
     expect(chosen.writeoffs).toMatchObject([{material_id: lying, qty: '5'}]);
     const back = withWriteoff(chosen.writeoffs, chosen.writeoffs[0]!.key, {material_id: cable});
@@ -179,13 +199,7 @@ describe('what a day takes in place of a norm’s material', () => {
   it('stays on the object that the day has left', () => {
     const {db, deps, garage, house, garageSocket, cable, brought, dictate} = openNormed();
     const lying = brought('Кабель ВВГ', garage);
-    const day = dictate(
-      '2026-03-10T17:00:00.000Z',
-      [[garageSocket, 2]],
-      [[cable, 2]],
-      {},
-      garage,
-    )();
+    const day = dictate('2026-03-10T17:00:00.000Z', [[garageSocket, 2]], [], {}, garage)();
     const taken = [house, garage].map(place => {
       const told = openDictation(db, day.job.id)!;
       moveDictation(db, told, told.start, place, deps);

@@ -2,17 +2,18 @@ import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {
   alikeMaterials,
+  groupBy,
   isAboutSame,
   mapById,
   roomKey,
   roundQty,
-  summedQty,
   unitsAgree,
 } from '#/domain';
-import {isByNorm, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
+import {normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
+import {isOtherRoom} from '#/ledger/output/same-room';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {usualInstead} from '#/ledger/output/usual-material';
 import type {Material} from '#/ledger/stock/materials';
@@ -24,7 +25,7 @@ import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, included, writtenOff} from './draft';
+import {changedLine, included, isByNorm, writtenOff} from './draft';
 
 interface Named {
   name: string;
@@ -54,18 +55,26 @@ function volumesTold(db: Database, items: readonly VoiceWorkLine[]): WorkVolume[
   );
 }
 
-/** The material that gives a line its quantity by the norm; none where it was said or typed. */
-function normBehind(
-  line: VoiceWriteoffLine,
-  lines: readonly VoiceWriteoffLine[],
+const isTold = ({normOf, corrects}: VoiceWriteoffLine): boolean => !normOf && !corrects;
+
+/** What the norms ask for without what he has told of: that is all that was used, there or in its room. */
+function askedBesides(
+  db: Database,
   norms: NormMaterials,
-): string | undefined {
-  const {material_id: id, include, normOf, isSaid} = line;
-  if (normOf || isSaid || !id) return normOf;
-  // The answer may have a line for each work that takes the material.
-  const own = lines.filter(other => other.material_id === id && other.include === include);
-  const total = summedQty(own.map(other => [id, qtyOf(other)])).get(id)!;
-  return isByNorm(norms, id, total) ? id : undefined;
+  items: readonly VoiceWorkLine[],
+  {note, writeoffs}: Pick<VoiceConfirmDraft, 'note' | 'writeoffs'>,
+): NormMaterials {
+  const asked = new Map(norms);
+  for (const [id, told] of groupBy(writeoffs.filter(isTold), line => line.material_id ?? '')) {
+    if (!norms.has(id)) continue;
+    const others = items.filter(({room = note}) =>
+      told.every(line => line.room && isOtherRoom(room, line.room)),
+    );
+    const rest = normMaterials(db, workOf(others)).get(id);
+    if (rest) asked.set(id, rest);
+    else asked.delete(id);
+  }
+  return asked;
 }
 
 /** What the user named that no norm of the works asks for: it may be taken in place of what one does. */
@@ -75,8 +84,8 @@ function namedBesides(
   norms: NormMaterials,
 ): Named[] {
   const cards = mapById(listMaterials(db));
-  return lines.flatMap(({material_id, said, unit, normOf, isAdded}) => {
-    if (normOf || isAdded || norms.has(material_id ?? '')) return [];
+  return lines.filter(isTold).flatMap(({material_id, said, unit}) => {
+    if (norms.has(material_id ?? '')) return [];
     const card = cards.get(material_id ?? '') ?? {name: said, unit, is_reusable: false};
     return card.is_reusable ? [] : {name: card.name, unit: card.unit};
   });
@@ -90,77 +99,56 @@ function takeInstead(besides: Named[], {name, unit, is_reusable}: Named & {is_re
   return instead !== undefined;
 }
 
-/** Without what the answer has by the norm, where he named what he used instead. */
-export function withoutReplaced(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft {
-  const norms = normMaterials(db, workOf(draft.items));
-  const besides = namedBesides(db, draft.writeoffs, norms);
-  if (besides.length === 0) return draft;
-  const writeoffs = draft.writeoffs.filter(line => {
-    const norm = norms.get(normBehind(line, draft.writeoffs, norms) ?? '');
-    return !norm || !takeInstead(besides, norm.material);
-  });
-  return {...draft, writeoffs};
-}
-
-/** What the answer has by the norm, with what the object's work usually takes in its place. */
+/** With what the object's work usually takes in place of a norm's material. */
 export function withUsual(
   db: Database,
   objectId: string,
   {items, writeoffs: told}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs'>,
 ): VoiceWriteoffLine[] {
-  const volumes = workOf(items);
-  const norms = normMaterials(db, volumes);
-  if (norms.size === 0) return [...told];
+  if (!told.some(isByNorm)) return [...told];
   // On the object that a day has left, another one was usual.
   const writeoffs = told.map(line => {
     const {usual, material_id, normOf} = line;
-    const isUsual = usual && usual === material_id && normOf;
-    return isUsual ? {...line, material_id: normOf, usual: undefined} : line;
+    const isUsual = usual && usual === material_id && isByNorm(line);
+    return isUsual ? {...line, material_id: normOf!, usual: undefined} : line;
   });
   const cards = mapById(listMaterials(db));
-  const instead = usualInstead(db, objectId, draftWriteoffs(db, volumes), cards);
+  const instead = usualInstead(db, objectId, draftWriteoffs(db, workOf(items)), cards);
   const isNamed = (id: string) => writeoffs.some(line => line.material_id === id);
   return writeoffs.map(line => {
-    const normOf = normBehind(line, writeoffs, norms);
-    const taken = cards.get(instead[normOf ?? ''] ?? '');
-    const isByNorm = taken && normOf === line.material_id && unitsAgree(taken.unit, line.unit);
+    const {normOf = '', material_id, unit, usual} = line;
+    const taken = cards.get(instead[normOf] ?? '');
+    const isOwn = taken && isByNorm(line) && normOf === material_id;
     // Whoever has taken the norm's own back means it.
-    if (!isByNorm || isNamed(taken.id) || line.usual) return line;
-    return {...line, material_id: taken.id, usual: taken.id, normOf};
+    if (!isOwn || !unitsAgree(taken.unit, unit) || isNamed(taken.id) || usual) return line;
+    return {...line, material_id: taken.id, usual: taken.id};
   });
 }
 
 /**
- * The draft with other works: their norms tell anew what nobody has said or typed. `heard` is the work
- * as it was recognised: what the answer left out for it stays out. What is new for a work on the object `objectId` is
- * what is usual there.
+ * The draft with other works: their norms tell anew what nobody has said or typed. What is new on the object `objectId`
+ * is what is usual there.
  */
 export function withWorks(
   db: Database,
   draft: VoiceConfirmDraft,
   items: readonly VoiceWorkLine[],
-  heard: readonly WorkVolume[],
   objectId?: string,
 ): VoiceConfirmDraft {
   const [before, now] = [workOf(draft.items), workOf(items)];
   if (sameData(before, now)) return {...draft, items};
-  const [old, norms] = [normMaterials(db, before), normMaterials(db, now)];
-  const given = new Set<string>();
+  const norms = normMaterials(db, now);
+  const asked = askedBesides(db, norms, items, draft);
   // A work that had to be chosen first has changed nothing.
   const isOtherWork =
     before.length > 0 && !sameData(volumesTold(db, draft.items), volumesTold(db, items));
   const writeoffs = draft.writeoffs.map(line => {
-    const normOf = normBehind(line, draft.writeoffs, old);
-    if (!normOf) return isOtherWork ? {...line, qtyFor: line.qtyFor ?? before} : line;
-    const isFirst = !given.has(normOf + line.include);
-    given.add(normOf + line.include);
-    const qty = (isFirst && norms.get(normOf)?.qty) || 0;
-    return {...line, normOf, qty: qtyToInput(qty)};
+    if (isByNorm(line)) return {...line, qty: qtyToInput(asked.get(line.normOf!)?.qty ?? 0)};
+    return isOtherWork ? {...line, qtyFor: line.qtyFor ?? before} : line;
   });
-  const known = normMaterials(db, heard);
   const hasLine = (id: string) =>
-    writeoffs.some(line => line.material_id === id || line.normOf === id);
-  const missing = [...norms].filter(([id]) => !known.has(id) && !hasLine(id));
+    writeoffs.some(({normOf, material_id}) => normOf && [normOf, material_id].includes(id));
+  const missing = [...asked].filter(([id]) => !hasLine(id));
   // Reading every card takes too long for a key that asks for no new material.
   const besides = missing.length > 0 ? namedBesides(db, writeoffs, norms) : [];
   for (const [id, {material, qty}] of missing) {
@@ -174,7 +162,6 @@ export function withWorks(
       qty: qtyToInput(qty),
       reason: 'по норме',
       normOf: id,
-      isAdded: true,
     });
   }
   const changed = {...draft, items, writeoffs};
@@ -187,14 +174,13 @@ export function withoutRecorded(
   db: Database,
   draft: VoiceConfirmDraft,
   {note: room, records, again, hasOtherRooms}: RecordedWork,
-  heard: readonly WorkVolume[],
 ): VoiceConfirmDraft {
   const isMeant = ({isFurther, room: told = draft.note}: VoiceWorkLine) =>
     !isFurther && (hasOtherRooms || roomKey(told) === roomKey(room));
   const items = onlyNew(draft.items, again, line => (isMeant(line) ? line.work_match : null));
-  const changed = withWorks(db, draft, items, heard);
+  const changed = withWorks(db, draft, items);
   const writeoffs = onlyNew(changed.writeoffs, again, line =>
-    line.normOf ? null : line.material_id,
+    isByNorm(line) ? null : line.material_id,
   );
   // No volume has changed: what is left of the work stands beside what is recorded.
   const asTold = writeoffs.map(line => ({...line, qtyFor: undefined}));
@@ -225,17 +211,15 @@ export function withWriteoff(
   key: number,
   changed: Partial<VoiceWriteoffLine>,
 ): VoiceWriteoffLine[] {
-  const typed = changed.qty !== undefined && {normOf: undefined, qtyFor: undefined};
+  const typed = changed.qty !== undefined && {isTyped: true, qtyFor: undefined};
   const isDoubled = (line: VoiceWriteoffLine) =>
-    line.isAdded && line.key !== key && line.material_id === changed.material_id;
+    line.normOf && line.key !== key && line.material_id === changed.material_id;
   return changedLine(lines, key, {...changed, ...typed}).filter(line => !isDoubled(line));
 }
 
 /** What is written off in a quantity that he has said or typed. */
-export function toldMaterial(db: Database, draft: VoiceConfirmDraft): VoiceWriteoffLine[] {
-  const norms = normMaterials(db, workOf(draft.items));
-  return writtenOff(draft).filter(line => !normBehind(line, draft.writeoffs, norms));
-}
+export const toldMaterial = (draft: VoiceConfirmDraft): VoiceWriteoffLine[] =>
+  writtenOff(draft).filter(line => !isByNorm(line));
 
 /** Names what may count sacks, unless he speaks of kilos or litres. */
 export function toldInPacks(
@@ -244,7 +228,7 @@ export function toldInPacks(
   transcript: string,
 ): WriteoffIssue[] {
   if (/килограмм|литр|\d\s?(?:кг|л)(?![а-я])/i.test(transcript)) return [];
-  const told = toldMaterial(db, draft).flatMap(({material_id, ...line}) =>
+  const told = toldMaterial(draft).flatMap(({material_id, ...line}) =>
     material_id ? {material_id, qty: qtyOf(line)} : [],
   );
   return packDoubts(db, told);
@@ -257,13 +241,13 @@ export function staleWriteoffs(
   draft: VoiceConfirmDraft,
 ): WriteoffIssue[] {
   const now = normedWork(db, workOf(draft.items));
-  return writtenOff(draft).flatMap(({material_id, qtyFor, normOf, ...line}) => {
+  return toldMaterial(draft).flatMap(({material_id, qtyFor, ...line}) => {
     const material = materials.find(({id}) => id === material_id);
-    if (!material || !qtyFor || normOf) return [];
+    if (!material || !qtyFor) return [];
     const before = normedWork(db, qtyFor);
     const [old, norm] = [before, now].map(({norms}) => norms.get(material.id)?.qty);
     // What he has used is as he says, whatever was misheard of the work; what is near the norm may be worked out.
-    if (old && norm && (line.isSaid || !isAboutSame(qtyOf(line), old))) return [];
+    if (old && norm && (!line.normOf || !isAboutSame(qtyOf(line), old))) return [];
     const text = staleQtyText(material, {qty: qtyOf(line), normOf: material.id}, before, now);
     return text ? {material_id: material.id, text} : [];
   });

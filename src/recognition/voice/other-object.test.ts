@@ -90,11 +90,11 @@ test('a wish that is put right is that of the object to which the day has gone',
 
 test('material is asked about only once no work of its volume is left', () => {
   const {db, open} = dictated([1]);
-  const {start, heard} = open();
+  const {start} = open();
   const without = (...keys: number[]) => {
     const off = (line: VoiceConfirmDraft['items'][number]) =>
       keys.includes(line.key) ? {...line, include: false} : line;
-    const left = withWorks(db, start, start.items.map(off), heard);
+    const left = withWorks(db, start, start.items.map(off));
     return staleWriteoffs(db, listMaterials(db), left).length;
   };
   expect([without(2), without(1, 2)]).toEqual([0, 1]);

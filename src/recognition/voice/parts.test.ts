@@ -205,7 +205,7 @@ test('days that were told together and are told once more are known one by one',
   const left = again.map(day => {
     let draft = day.start;
     for (let known = asked(day); known; known = asked(day, draft)) {
-      draft = withoutRecorded(db, draft, known, day.heard);
+      draft = withoutRecorded(db, draft, known);
     }
     return hasUnbooked(draft);
   });
@@ -292,15 +292,24 @@ test('what is wanted for an object that nobody knows waits with its work', () =>
   ]);
 });
 
-test('material that the answer has in one line by the norm is shared among the days that take it', () => {
+test.each<[string, [qty: number, more?: object][], string[]]>([
+  ['by the norm', [], ['6', '', '15']],
+  ['less than that', [[14]], ['4', '', '10']],
+  ['more', [[22]], ['6', '', '16']],
+  ['none, as it was the customer’s', [[0]], ['0', '', '0']],
+  ['by the norm, beside a correction', [[9, {is_correction: true}]], ['6', '9', '15']],
+])('material is shared among the days that take it: %s', (_, told, [monday, today, garage]) => {
   const books = openToldDays();
   const {db, deps, socket, breaker, cable, dictate} = books;
   const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
   upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 3}, deps);
   const works: Told = [[breaker, 1], [socket, 2, {work_date: MONDAY}], [socket, 5, {site: GARAGE}]]; // prettier-ignore
-  const used = (told: Told) => days(books, dictate(NOW, works, told)()).map(inWords);
-  const shared = ['Дом 09: 2 / 6', 'Дом 13: 1 / ', 'Гараж 13: 5 / 15'];
-  expect(used([[cable, 21]])).toEqual(shared);
+  const used = told.map((line): Told[0] => [cable, ...line]);
+  expect(days(books, dictate(NOW, works, used)()).map(inWords)).toEqual([
+    `Дом 09: 2 / ${monday}`,
+    `Дом 13: 1 / ${today}`,
+    `Гараж 13: 5 / ${garage}`,
+  ]);
 });
 
 test.each([
@@ -424,10 +433,9 @@ test.each<[string, correction: object, today: object, told: object]>([
 );
 
 test.each([
-  ['with its day', {work_date: THURSDAY}, 0, 36, []],
-  ['by itself', {}, 0, 36, []],
-  ['together with that of today', {}, 1, 39, ['3']],
-])('the material of corrected work, told %s, is not used again', (_, place, today, told, right) => {
+  [0, []],
+  [1, ['3']],
+])('the material of corrected work is not used again, beside %i new ones', (today, right) => {
   const books = openToldDays();
   const {db, deps, socket, breaker, cable, dictate} = books;
   const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
@@ -438,7 +446,7 @@ test.each([
     [breaker, 1],
     [socket, today],
   ];
-  const all = days(books, dictate(NOW, works, [[cable, told, place]])());
+  const all = days(books, dictate(NOW, works, [])());
   expect(all.flatMap(({start}) => writtenOff(start).map(({qty}) => qty))).toEqual(right);
 });
 
@@ -498,11 +506,10 @@ test.each<[string, 'breaker' | null]>([
   const {db, house, socket, breaker, workType, dictate} = openToldDays();
   // The price list got it after the object had been made.
   workType('Выключатель');
-  const {start, heard} = dictate(NOW, [[socket, 5, {work_name}]], [])();
+  const {start} = dictate(NOW, [[socket, 5, {work_name}]], [])();
   const listed = listObjectPrice(db, house).find(({name}) => name === 'Выключатель');
   const work = meant ? breaker : listed!.object_work_id;
   expect(start.items[0]!.work_match).toBe(work);
-  expect(heard).toEqual([{object_work_id: work, qty: 5}]);
 });
 
 test('what all days came to is the price of none', () => {
@@ -548,7 +555,7 @@ test.each([false, true])(
     const all = days(books, dictate(NOW, works, [])());
     const [first, second] = isLast ? all.reverse() : all;
     book(first!);
-    const rest = withoutRecorded(db, second!.start, asked(second!)!, second!.heard);
+    const rest = withoutRecorded(db, second!.start, asked(second!)!);
     expect(included(rest.items).map(({qty}) => qty)).toEqual(isLast ? [] : ['18']);
   },
 );

@@ -3,9 +3,9 @@ import type {ServiceDeps} from '#/db/deps';
 import {
   asSaid,
   dayInWords,
-  groupBy,
   inPassing,
   roomKey,
+  roundQty,
   siteMeant,
   sitesCalled,
   sitesLike,
@@ -24,7 +24,6 @@ import {
 } from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputBuy, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {PLACES, toldWorks, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
-import {isByNorm} from '#/ledger/output/corrected-material';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {normMaterials, workTypes} from '#/ledger/output/norm-material';
@@ -34,6 +33,7 @@ import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
 import {allSites, isStranger, listToldWorks} from './other-object';
+import {shareOf} from './shared-material';
 
 type Work = VoiceOutputResult['items'][number];
 type Material = VoiceOutputResult['writeoffs'][number];
@@ -106,24 +106,25 @@ function partsOf(
     if (!work && !hasPlace(line)) loose.push(line);
     else partOf({...(work ?? line), is_correction}).writeoffs.push(line);
   }
-  for (const [id, used] of groupBy(loose, line => line.material_match ?? '')) {
-    // The answer may have it in one line for all, and for corrected work, too.
-    const byNorm = [done, told.items].find(works =>
-      isByNorm(normMaterials(db, volumesOf(works)), id, totalQty(used)),
-    );
+  for (const line of loose) {
+    const works = line.is_correction ? [] : done;
     const asking = [...parts.values()].flatMap(part => {
-      const works = part.items.filter(line => (byNorm ?? done).includes(line));
-      const asked = normMaterials(db, volumesOf(works)).get(id);
+      const volumes = volumesOf(part.items.filter(work => works.includes(work)));
+      const asked = normMaterials(db, volumes).get(line.material_match ?? '');
       return asked ? {part, qty: asked.qty} : [];
     });
-    if (byNorm) {
-      for (const {part, qty} of asking) part.writeoffs.push({...used[0], qty});
-      continue;
+    if (asking.length === 0) {
+      const ofWhole = parts.get(placeOf({}).key);
+      (ofWhole ?? [...parts.values()][0] ?? partOf({})).writeoffs.push(line);
     }
-    const likely = asking.length > 0 ? asking.map(({part}) => part) : [...parts.values()];
-    const ofWhole = parts.get(placeOf({}).key);
-    const part = likely.find(one => one === ofWhole) ?? likely[0] ?? partOf({});
-    part.writeoffs.push(...used);
+    // What he has used of it is all that they took together.
+    let left = line.qty;
+    asking.forEach(({part, qty: asked}, i) => {
+      const all = totalQty(asking.slice(i));
+      const qty = all > asked ? shareOf(left, asked, all) : left;
+      part.writeoffs.push({...line, qty, reason: qty > 0 ? line.reason : ''});
+      left = roundQty(left - qty);
+    });
   }
   const sorted = () => [...parts.values()].sort((a, b) => (a.order < b.order ? -1 : 1));
   // A wish has no day: it goes with whatever was done there.

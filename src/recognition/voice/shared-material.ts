@@ -71,7 +71,7 @@ export function shareMaterial(
 }
 
 /** Of less than the works ask for, each has its part; nobody uses half a box. */
-function shareOf(there: Quantity, wanted: Quantity, all: Quantity): Quantity {
+export function shareOf(there: Quantity, wanted: Quantity, all: Quantity): Quantity {
   if (there >= all) return wanted;
   const share = (there * wanted) / all;
   return Number.isInteger(there) ? Math.round(share) : roundQty(share);

@@ -13,8 +13,9 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {isToldAgain, postDictation, previewWriteoffs} from './booking';
 import {toldBefore} from './corrections';
 import {openDictation, storeDraft} from './dictation';
+import type {VoiceWriteoffLine} from './draft';
 import {changedLine, changedWork, chosenWork, hasUnbooked, included} from './draft';
-import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
+import {staleWriteoffs, withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 import {toldBesides} from './parts';
 
 test('of a day that was told twice while both recordings waited, only what is new is booked', () => {
@@ -41,7 +42,7 @@ test('of a day that was told twice while both recordings waited, only what is ne
   expect(other.start.date).toBe('2026-03-11');
   const recorded = asked(other)!;
   expect(recorded.text).toMatch(/^10 марта · 3\s600\s₽\nРозетка: 12\sм\nКабель: 40\sм$/);
-  const left = withoutRecorded(db, other.start, recorded, other.heard);
+  const left = withoutRecorded(db, other.start, recorded);
   expect(asked(other, left)).toBeNull();
   book(other, left);
 
@@ -76,7 +77,7 @@ test('what was done on top stays when the rest, told again, is left out', () => 
   const day = dictate('2026-03-10T16:00:00.000Z', [[socket, 10], [socket, 7]], [])(); // prettier-ignore
   const items = day.start.items.map((line, i) => ({...line, isFurther: i === 1}));
   const told = {...day.start, items};
-  const left = withoutRecorded(db, told, asked(day, told)!, day.heard);
+  const left = withoutRecorded(db, told, asked(day, told)!);
   expect(included(left.items).map(({qty}) => qty)).toEqual(['7']);
 });
 
@@ -90,7 +91,7 @@ test('of material that the evening names for all rooms, what noon has used of it
   const day = dictate('2026-03-10T17:00:00.000Z', [kitchen!, study!], [[cable, 9.5, said]])();
   const recorded = asked(day)!;
   expect(recorded.text).toContain('записано 8\u00a0м, здесь 9,5');
-  const left = withoutRecorded(db, day.start, recorded, day.heard);
+  const left = withoutRecorded(db, day.start, recorded);
   expect(included(left.writeoffs).map(({qty}) => qty)).toEqual(['1,5']);
 });
 
@@ -113,7 +114,7 @@ test('the other half of a day that was told again is no double of the first', ()
   const doubles = () => withoutAccepted(db, repeatedWork(db)).length;
   book(dictate('2026-03-10T10:00:00.000Z', [[socket, 30]], [])());
   const day = dictate('2026-03-10T16:00:00.000Z', [[socket, 60]], [])();
-  book(day, withoutRecorded(db, day.start, asked(day)!, day.heard));
+  book(day, withoutRecorded(db, day.start, asked(day)!));
   expect([listOutputs(db).map(({total}) => total), doubles()]).toEqual([[9000_00, 9000_00], 0]);
   book(dictate('2026-03-10T17:00:00.000Z', [[socket, 30]], [])());
   expect(doubles()).toBe(1);
@@ -150,7 +151,7 @@ test.each([
     const last = open();
     const recorded = asked(last);
     if (!left) return expect(recorded).toBeNull();
-    const rest = withoutRecorded(db, last.start, recorded!, last.heard);
+    const rest = withoutRecorded(db, last.start, recorded!);
     expect([...rest.items, ...rest.writeoffs].map(line => line.qty)).toEqual([
       left[0],
       '1',
@@ -167,7 +168,7 @@ test('a day that is booked after the total in which it was counted is no new wor
   const last = dictate('2026-03-11T16:00:00.000Z', [[socket, 48, total]], [[cable, 80, total]]);
   book(last());
   const day = first();
-  expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!, day.heard))).toBe(false);
+  expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!))).toBe(false);
 });
 
 test.each([
@@ -180,7 +181,7 @@ test.each([
   const noon = dictate('2026-03-10T10:00:00.000Z', rooms, []);
   book(dictate('2026-03-10T17:00:00.000Z', [[socket, all]], [])());
   const day = noon();
-  const rest = withoutRecorded(db, day.start, asked(day)!, day.heard);
+  const rest = withoutRecorded(db, day.start, asked(day)!);
   expect(included(rest.items).map(({qty}) => qty)).toEqual(left);
   expect(asked(day, rest)).toBeNull();
 });
@@ -203,7 +204,7 @@ test('of a guess that is booked after the measured day, neither work nor materia
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 20]], [[cable, 125]], {room});
   book(dictate('2026-03-10T17:00:00.000Z', [[socket, 17]], [[cable, 100]], {room})());
   const day = noon();
-  expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!, day.heard))).toBe(false);
+  expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!))).toBe(false);
 });
 
 test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
@@ -212,7 +213,7 @@ test('a noon that is booked after its evening is known there, though the evening
   const evening: Told = [[socket, 2], [socket, 3, {is_further: true}]]; // prettier-ignore
   book(dictate('2026-03-10T16:00:00.000Z', evening, [])());
   const day = noon();
-  expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!, day.heard))).toBe(false);
+  expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!))).toBe(false);
 });
 
 test('two portions of a day may be booked in any order; the whole day told later has both', () => {
@@ -256,20 +257,6 @@ test('a portion that was told as more of it holds no earlier one, and stands in 
   expect(last.start.items).toMatchObject([{price: '400', listed: '300'}]);
 });
 
-test('material of which he has named the use is not written off by the norm, too', () => {
-  const {socket, cable, dictate} = openToldDays();
-  const used = (...reasons: string[]) =>
-    reasons.map((reason, index): Told[0] => [cable, 3 + index, {reason}]);
-  const left = (used: Told) =>
-    dictate('2026-03-10T15:00:00.000Z', [[socket, 16]], used)().start.writeoffs.map(({qty}) => qty);
-  expect(left(used('назвал сам', 'по норме'))).toEqual(['3']);
-  expect(left(used('по норме', 'по норме'))).toEqual(['3', '4']);
-  // What he corrects was used on another day.
-  const [yesterdays, todays] = used('назвал сам', 'по норме') as [Told[0], Told[0]];
-  const corrected: Told[0] = [cable, 3, {...yesterdays[2], is_correction: true}];
-  expect(left([corrected, todays])).toEqual(['3', '4']);
-});
-
 test('as much again is as much as the last time in that room', () => {
   const {db, deps, socket, cable, dictate, book} = openToldDays();
   const norm = {work_type_id: workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!};
@@ -284,7 +271,7 @@ test('as much again is as much as the last time in that room', () => {
   expect(filled('на кухне ещё столько же')).toEqual(['6', '12']);
   expect(filled('на кухне ещё розетки, сколько - завтра посчитаю')).toEqual(['0']);
   told.unshift([socket, 18]);
-  expect(filled('восемнадцать розеток, и там же ещё столько же')).toEqual(['18', '18']);
+  expect(filled('восемнадцать розеток, и там же ещё столько же')).toEqual(['18', '18', '72']);
 });
 
 test('a work that was new on the first day is known on the next, told in the same breath', () => {
@@ -364,7 +351,7 @@ test.each([
   const items = evening.start.items.map((line, i) => ({...line, include: rooms[i]![1] ?? true}));
   let draft: typeof evening.start = {...evening.start, items};
   for (let again = asked(evening, draft); again; again = asked(evening, draft)) {
-    draft = withoutRecorded(db, draft, again, evening.heard);
+    draft = withoutRecorded(db, draft, again);
   }
   book(evening, draft);
   expect(listOutputs(db).map(({note}) => note)).toEqual(['Коридор', 'Комната']);
@@ -379,7 +366,7 @@ test('of cans told for the whole day those of noon are left out, though the norm
   const cans = {unit: 'банка'};
   book(dictate('2026-03-10T10:00:00.000Z', [[socket, 35]], [[paint, 1, cans]])());
   const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 60]], [[paint, 1.5, cans]])();
-  const rest = withoutRecorded(db, day.start, asked(day)!, day.heard);
+  const rest = withoutRecorded(db, day.start, asked(day)!);
   expect([...rest.items, ...rest.writeoffs].map(({qty}) => qty)).toEqual(['25', '5']);
 });
 
@@ -416,7 +403,7 @@ test('rooms that were told together are a record each, and a repeat is left out 
   for (const room of ['Кухня', 'Ванная', 'Щитовая']) {
     const recorded = asked(evening, draft)!;
     expect(recorded.note).toBe(room);
-    draft = withoutRecorded(db, draft, recorded, evening.heard);
+    draft = withoutRecorded(db, draft, recorded);
   }
   expect(asked(evening, draft)).toBeNull();
   book(evening, draft);
@@ -482,7 +469,7 @@ test.each([
     [[socket, 12], ...evening.map((qty): Told[0] => [breaker, qty])],
     [[cable, 65], [tape, 5]],
   )(); // prettier-ignore
-  const draft = withoutRecorded(db, day.start, asked(day)!, day.heard);
+  const draft = withoutRecorded(db, day.start, asked(day)!);
   expect(included(draft.items).map(({qty}) => qty)).toEqual(left);
   expect(included(draft.writeoffs).map(({qty}) => qty)).toEqual(['25']);
   expect(staleWriteoffs(db, listMaterials(db), draft)).toEqual([]);
@@ -492,7 +479,7 @@ test.each([
 test.each([
   ['told in sheets and counted anew', 'лист', 3, []],
   ['misheard', 'м', 9, []],
-  ['misheard, and near the norm', 'м', 3, [expect.stringMatching(/по норме нужно 9,45/)]],
+  ['misheard, and he has typed it', 'м', null, [expect.stringMatching(/по норме нужно 9,45/)]],
 ])(
   'the material that was told for a volume stays, and is asked about if the volume was %s',
   (_, unit, used, asked) => {
@@ -500,8 +487,12 @@ test.each([
     const lining = workType('Обшивка ГКЛ');
     upsertNorm(db, {work_type_id: lining, material_id: board, qty_per_unit: 1.05}, deps);
     const works: Told = [[priced(house, 300_00, lining), 3, {unit}]];
-    const {start, heard} = dictate('2026-03-10T17:00:00.000Z', works, [[board, used]])();
-    const draft = withWorks(db, start, changedLine(start.items, 0, {qty: '9'}), heard);
+    const told: Told = used ? [[board, used]] : [];
+    const {start} = dictate('2026-03-10T17:00:00.000Z', works, told)();
+    const [{key}] = start.writeoffs as [VoiceWriteoffLine];
+    const writeoffs = used ? start.writeoffs : withWriteoff(start.writeoffs, key, {qty: '3'});
+    const entered = {...start, writeoffs};
+    const draft = withWorks(db, entered, changedLine(start.items, 0, {qty: '9'}));
     const texts = staleWriteoffs(db, listMaterials(db), draft).map(({text}) => text);
     expect(texts).toEqual(asked);
   },
@@ -512,7 +503,7 @@ test('material that the second telling adds is written off, and asked about at t
   book(dictate('2026-03-10T09:00:00.000Z', [[socket, 12]], [])());
   const retold = (at: string) => {
     const day = dictate(at, [[socket, 12]], [[tape, 5], [cable, 40]])(); // prettier-ignore
-    const draft = withoutRecorded(db, day.start, asked(day)!, day.heard);
+    const draft = withoutRecorded(db, day.start, asked(day)!);
     expect([hasUnbooked(draft), asked(day, draft)]).toEqual([true, null]);
     const isAgain = [day.start, draft].map(one => isToldAgain(db, day, one, one.date));
     expect(isAgain).toEqual([true, false]);

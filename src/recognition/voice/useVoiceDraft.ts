@@ -20,7 +20,7 @@ import {changedLine, changedWork, included, pricedAs, unheededPrices} from './dr
 import {withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 
 /** The state of the form, stored in the job with every change so that leaving loses nothing. */
-export function useVoiceDraft({job, object, start, heard, hasDraft}: Dictation) {
+export function useVoiceDraft({job, object, start, hasDraft}: Dictation) {
   const db = useWorkspaceDb();
   const [draft, setDraft] = useState(start);
   const [isSaved, setSaved] = useState(hasDraft);
@@ -41,7 +41,7 @@ export function useVoiceDraft({job, object, start, heard, hasDraft}: Dictation) 
       change,
       changeWork: (key: number, changed: Partial<VoiceWorkLine>) => {
         const items = changedWork(latest.current.items, key, changed);
-        change(withWorks(db, latest.current, items, heard, object.id));
+        change(withWorks(db, latest.current, items, object.id));
       },
       changeWriteoff: (key: number, changed: Partial<VoiceWriteoffLine>) =>
         change({writeoffs: withWriteoff(latest.current.writeoffs, key, changed)}),
@@ -69,11 +69,11 @@ export function useVoiceDraft({job, object, start, heard, hasDraft}: Dictation) 
       },
       /** Gives what is left. */
       leaveOut: (recorded: RecordedWork) => {
-        change(withoutRecorded(db, latest.current, recorded, heard));
+        change(withoutRecorded(db, latest.current, recorded));
         return latest.current;
       },
     };
-  }, [db, job.id, object.id, heard]);
+  }, [db, job.id, object.id]);
   const {change} = edits;
 
   const field = useRuDate(start.date);
