@@ -34,12 +34,15 @@ async function settledWith() {
 }
 
 test('a former member learns how he was settled with, under the names that he knew', async () => {
-  const {member} = await settledWith();
+  const {member, billed} = await settledWith();
   const {team} = member;
   const reports = await team.myReports();
   expect(reports).toMatchObject([
     {status: 'returned', return_reason: 'Не весь месяц', total: 540_00},
     {status: 'accepted', total: 810_00},
+  ]);
+  expect(await team.myRequests()).toMatchObject([
+    {id: billed.id, status: 'approved', total: 810_00},
   ]);
   expect((await team.myPayouts()).payouts).toMatchObject([{amount: 150_00, status: 'active'}]);
   expect((await team.myHandovers()).handovers).toMatchObject([
@@ -56,7 +59,6 @@ test('nothing else opens up to a former member', async () => {
   const {team} = member;
   const {id: house} = owner.house;
   expect((await team.sharedSpaces()).spaces).toEqual([]);
-  expect(await team.myRequests()).toEqual([]);
   member.files.set('photo', JPEG);
   const photo = {uri: 'photo', name: 'a', type: 'image/jpeg'};
   const lines = [{material_id: owner.materials.cable, qty: 1}];

@@ -40,12 +40,14 @@ export function jsonRows<Row extends {id: string; member_id: string}>(
     return select(store, clauses, ...values, limit, offset);
   }
 
-  /** The caller's own, also where his access has ended, unless only these spaces are asked for. */
-  function pageOfMember({store, accountId}: Call<'account'>, query: Page, spaces?: string[]) {
-    if (!spaces) return page(store, query, 'account_id = ?', [accountId]);
-    // The plus keeps the search on the account's index, which is in order already.
-    const where = 'account_id = ? AND +space_id IN (SELECT value FROM json_each(?))';
-    return page(store, query, where, [accountId, JSON.stringify(spaces)]);
+  /** The caller's own, also where his access has ended. */
+  function pageOfMember(
+    {store, accountId}: Call<'account'>,
+    query: Page,
+    which = 'true',
+    values: string[] = [],
+  ) {
+    return page(store, query, `account_id = ? AND ${which}`, [accountId, ...values]);
   }
 
   return {

@@ -103,14 +103,21 @@ const rows = jsonRows<CrewRequest>('crew_requests', 'request');
 
 export const {save: saveRequest, select: selectRequests, find: findRequest} = rows;
 
-/** Of the spaces where he is a member now, or of one of them: they speak of the present rates. */
-export function requestsOfMember(call: Call<'account'>, query: Page & {space?: string}) {
+/**
+ * Of the spaces where he is a member now, or of one of them: they speak of the present rates. A former member still
+ * learns what was accepted, which he is owed.
+ */
+export function requestsOfMember(
+  call: Call<'account'>,
+  {space = '', ...page}: Page & {space?: string},
+) {
   const spaces = memberships(call).map(crew => crew.space_id);
-  return rows.pageOfMember(
-    call,
-    query,
-    spaces.filter(id => !query.space || id === query.space),
-  );
+  const isTold = `(space_id IN (SELECT value FROM json_each(?))
+    OR coalesce(request ->> 'frozen', request ->> 'unaccepted_at') IS NOT NULL)`;
+  return rows.pageOfMember(call, page, `${isTold} AND ? IN ('', space_id)`, [
+    JSON.stringify(spaces),
+    space,
+  ]);
 }
 
 export function changeRequest(store: Store, request: CrewRequest, changes: Changes): CrewRequest {

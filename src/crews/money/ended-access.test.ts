@@ -124,7 +124,7 @@ it('is owed for accepted work what an advance on another object leaves, on both 
   expect(total()).toEqual({owed: 0, advances: 0});
 });
 
-it('waits for nothing of which he can’t hear any more, and what he is paid for it is no advance', async () => {
+it('waits for nothing that the end of the access leaves open, and is owed what is accepted all the same', async () => {
   const {db, site, work, pass, accept, view, pay, close, joinAgain} = await twoSides();
   const marks = () => ids.map(id => brigadeRecordMark(db, 'outputs', id)!.label);
   const ids = [work(10)];
@@ -134,9 +134,9 @@ it('waits for nothing of which he can’t hear any more, and what he is paid for
   await pass();
   expect([marks(), brigadePotential(db, site)]).toEqual([['доступ закрыт', 'доступ закрыт'], 0]);
   await accept(ids[0]!);
-  expect(await view()).toEqual(['540 ₽ · принято без отчёта 540 ₽', 0, 0, 0]);
+  expect(await view()).toEqual(['540 ₽ · принято без отчёта 540 ₽', 540_00, 0, 540_00]);
   await pay();
-  expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 0]);
+  expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 540_00]);
   await joinAgain();
   expect([marks(), brigadePotential(db, site)]).toEqual([['принято', 'отправлено'], 270_00]);
 });

@@ -10,7 +10,7 @@ export const HEARD_REPORT_STATUSES = ['submitted', 'withdrawing', 'accepted'];
 
 const heardRequests = requestsIn(inArray(brigadeReports.status, HEARD_REPORT_STATUSES));
 
-/** Requests of which the member hears nothing more: his access ended before they left or were decided. */
+/** Requests that his ended access leaves open: the member hears of them only if the owner accepts them yet. */
 export function unheardRequests(db: Database, which?: SQL): Set<string> {
   const {request_id, space, object_id, status} = teamDrafts;
   const link = and(eq(brigadeLinks.space, space), eq(brigadeLinks.owner_object_id, object_id));
