@@ -8,6 +8,7 @@ import {getOutputForEdit, planOutputMove} from '#/ledger/output/output-edits';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {spentWithoutWork} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
+import {readQty} from '#/ui/numbers/typed-numbers';
 import {movedOutput} from './output-move';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
 import {
@@ -85,8 +86,9 @@ function withCorrection(
     (old.qty[lineId] ?? qty) === qty ? old : {...old, qty: {...old.qty, [lineId]: qty}};
   const normsOf = (volumes: PickedWorks['qty']) => normMaterials(db, volumesOf(volumes));
   // With a work that was not done at all its material goes, too.
+  const isDone = readQty(qty).value !== 0;
   const asked = normsOf({...entry.qty, [lineId]: qty});
-  const named = namedMaterial(output).filter(id => asked.has(id));
+  const named = namedMaterial(output).filter(id => isDone || asked.has(id));
   return changeWorks(corrected, withVolume, normsOf, named);
 }
 

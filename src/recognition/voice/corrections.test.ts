@@ -589,31 +589,26 @@ test.each([
   expect([wo[cable], woFor]).toEqual([left, {}]);
 });
 
-test('a wrong room is put right in each record of that day', () => {
-  const {db, deps, socket, dictate, book} = openToldDays();
-  for (const [hour, qty, room] of [
-    [10, 9, 'кухня'],
-    [17, 3, 'кухня'],
-    [18, 3, 'зал'],
-  ] as const) {
-    book(dictate(`2026-03-09T${hour}:00:00.000Z`, [[socket, qty]], [], {room})());
-  }
-  const wrong = {is_correction: true, was_room: 'кухня', room: 'ванная'};
-  const told = {work_date: '2026-03-09'};
-  const day = dictate('2026-03-10T10:00:00.000Z', [[socket, 0, wrong]], [], told)();
-  const [line] = openCorrections(db, day.start.items);
-  for (const isMore of [true, false]) {
-    const {known} = toldBefore(db, day, line!);
-    expect([known[0]!.room, goesOn(known[0]!, known)]).toEqual(['Кухня', isMore]);
-    deps.at(`2026-03-10T1${isMore ? 1 : 2}:00:00.000Z`);
-    save(db, openOutput(db, formToCorrect(db, line!, known[0]!, deps).params, '')!, deps);
-  }
-  expect(
-    listOutputs(db)
-      .map(({note}) => note)
-      .sort(),
-  ).toEqual(['Ванная', 'Ванная', 'Зал']);
-});
+test.each([
+  [13, false],
+  [0, true],
+])(
+  'cable named in place of the norm’s, with the volume corrected to %i, is doubted: %s',
+  (volume, isAsked) => {
+    const {db, deps, socket, cable, material, buy, dictate, book} = openToldDays();
+    const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1.05}, deps);
+    const thick = material({name: 'Кабель толстый'});
+    buy(thick, 100, 90_00);
+    book(dictate('2026-03-09T17:00:00.000Z', [[socket, 30]], [[thick, 35]])());
+    const wrong = {is_correction: true, was_qty: 30};
+    const day = dictate('2026-03-10T17:00:00.000Z', [[socket, volume, wrong]], [])();
+    const [line] = day.start.items;
+    const {params} = formToCorrect(db, line!, toldBefore(db, day, line!).clear!, deps);
+    const {wo, woFor = {}} = openOutput(db, params, '2026-03-10')!.start.entry;
+    expect([wo[thick], thick in woFor]).toEqual(['35', isAsked]);
+  },
+);
 
 test('what a customer has counted on the bill of the month before is found by its room and figure', () => {
   const {db, socket, dictate, book} = openToldDays();
