@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {teamState} from '#/db/schema/team';
+import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
@@ -59,6 +60,8 @@ export function openOwnerBooks() {
   const work_type_id = createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 90_00}, deps);
   const house = createObject(db, {name: 'Дом'}, deps);
   openForTeam(db, house, deps);
+  const crew = {id: CREW, name: 'Электрики', objects: [house]};
+  saveBrigadeMap(db, buildBrigadeMap([crew]), deps);
   const cable = books.material();
   books.buy(cable, 100, 50_00, house, {cash_out: false});
   books.buy(cable, 500, 50_00, null, {cash_out: false});

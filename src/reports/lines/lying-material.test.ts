@@ -305,9 +305,11 @@ test('material that another device has moved here is named by its quantity while
   ]);
 });
 
-test('what a crew has bought is left to it', async () => {
-  const {db, house, purchase, apply} = openOwnerBooks();
+test('what a crew has bought is left to it while it works there', async () => {
+  const {db, deps, house, purchase, apply} = openOwnerBooks();
   await apply(purchase({lines: [itemLine({name: 'Розетка', unit: 'шт', qty: 4, price: 200_00})]}));
-  const [told] = lyingMaterial(db, house, MARCH);
-  expect(told!.text).toMatch(/Купленное бригадой \(Розетка\) спишет она сама: спросите её/);
+  const told = () => lyingMaterial(db, house, MARCH)[0]!.text;
+  expect(told()).toMatch(/Купленное бригадой \(Розетка\) спишет она сама: спросите её/);
+  saveBrigadeMap(db, buildBrigadeMap([]), deps);
+  expect(told()).toMatch(/Если он израсходован и ещё не списан, спишите его/);
 });

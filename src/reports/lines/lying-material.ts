@@ -26,6 +26,7 @@ import {
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
+import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
@@ -136,7 +137,10 @@ function boughtHere(
     .all();
 }
 
-/** A crew that has bought material writes off itself what it uses of it: the owner would do so a second time. */
+/**
+ * A crew that has bought material writes off itself what it uses of it: the owner would do so a second time. Once the
+ * object is closed to it, nobody else does.
+ */
 export function boughtByCrews<Lying extends Pick<StockLine, 'material_id'>>(
   db: Database,
   objectId: string,
@@ -147,8 +151,11 @@ export function boughtByCrews<Lying extends Pick<StockLine, 'material_id'>>(
     db,
     bought.map(line => line.purchase_id),
   );
+  const crews = readBrigadeMap(db).get(objectId) ?? [];
+  const atWork = new Set(crews.flatMap(crew => crewsOfPerson(db, crew.id)));
+  const isCrews = ({purchase_id}: Bought) => atWork.has(origins.get(purchase_id)?.member_id ?? '');
   return lying.filter(({material_id: id}) =>
-    bought.some(line => line.material_id === id && origins.has(line.purchase_id)),
+    bought.some(line => line.material_id === id && isCrews(line)),
   );
 }
 
