@@ -33,8 +33,8 @@ async function openReturn() {
   return {...owner, again, load, agreements, before};
 }
 
-test('a crew that joins again works on the terms that it had, and the owner reads of it', async () => {
-  const {db, again, load, agreements, before} = await openReturn();
+test('a crew that joins again works on the terms that it had, and the owner reads of it till it leaves', async () => {
+  const {db, team, space, again, load, agreements, before} = await openReturn();
   const crew = await again();
   expect(before).toEqual({
     terms: ['member', 'given_only', 'member'],
@@ -47,7 +47,11 @@ test('a crew that joins again works on the terms that it had, and the owner read
   expect(await agreements(crew)).not.toEqual(before);
   await load();
   expect(await agreements(crew)).toEqual(before);
+  await load();
   expect(teamNotice(db)).toMatch('Бригада «Снова» снова работает у вас');
+  await team.revoke(space, crew);
+  await load();
+  expect(teamNotice(db)).toBeNull();
 });
 
 test.each([0, 1, 2, 3])('also when the answer to change %i is lost', async lost => {

@@ -4,7 +4,7 @@ import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import {SerialChain} from '#/domain/waiting/serial-chain';
 import type {FormerCrews} from '#/ledger/crews/former-crews';
 import {handOnMeanings} from '#/ledger/crews/material-names';
-import {setTeamNotice} from '#/server/attention/team-notice';
+import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MaterialTermsView, Member, Rate} from '#/server/formats/team/crews';
 import {ifOffered} from '#/sync/pass/failures';
@@ -36,6 +36,10 @@ async function continueInTurn(
   members: readonly Member[],
   deps: ServiceDeps,
 ): Promise<void> {
+  const announced = members.filter(member => noticeOf(member) === teamNotice(db));
+  if (announced.length > 0 && announced.every(member => member.revoked_at)) {
+    setTeamNotice(db, null, deps);
+  }
   for (const member of members) {
     const {id} = member;
     const before = member.revoked_at ? undefined : earlierCrews(members, member)[0];
