@@ -6,7 +6,7 @@ import {Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 
-/** Beside figures that lack what another device has bought for its warehouse. */
+/** Beside figures that lack what another device has entered without an object. */
 export function OwnWarehouseNote() {
   const db = useWorkspaceDb();
   const [isOneOfSeveral] = useDbQuery(() => hasOtherDevice(db), [db]);
@@ -25,7 +25,8 @@ export function OwnWarehouseNote() {
   return (
     isOneOfSeveral && (
       <Muted>
-        Склад у каждого вашего устройства свой: что куплено на склад с другого, здесь не видно.
+        Склад, общие доходы и расходы у каждого вашего устройства свои: внесённое с другого здесь не
+        видно.
       </Muted>
     )
   );
