@@ -30,6 +30,10 @@ export interface Site {
 
 const wordsOf = ({name, customer_name, address}: Site) => [name, customer_name, address].join(' ');
 
+/** «В 12-й квартире», or «в квартире 12», is «кв. 12». */
+export const withFlat = (said: string): string =>
+  said.replaceAll(/(\d+)(?:-\p{L}+)?\s+кв\p{L}*|кв\p{L}*\.?\s*(\d+)/giu, 'кв. $1$2');
+
 const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
 
 const patronymicsIn = (text: string): string[] =>
@@ -43,8 +47,8 @@ const areApart = (some: readonly string[], others: readonly string[]): boolean =
  * How many of the words and numbers are the object's: «на Мира 8» is neither «Мира 5» nor «Кафе на Мира», and Сергей
  * Иванович no Сергей Николаевич. «На 21» names none but the house.
  */
-function likeness(said: string, site: Site): number {
-  const own = wordsOf(site);
+function likeness(called: string, site: Site): number {
+  const [said, own] = [withFlat(called), wordsOf(site)];
   const names = nameScore(said, own);
   if (names === 0 && wordsIn(said).length > 0) return 0;
   if ([numbersIn, patronymicsIn].some(partsIn => areApart(partsIn(said), partsIn(own)))) return 0;

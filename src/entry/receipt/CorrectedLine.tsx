@@ -44,7 +44,8 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
         {found
           ? `${about}: ${inLine(
               dayInWords(found.day),
-              found.isMisplaced && placeName(names, found.place ?? null),
+              (found.isMisplaced || line.corrects?.isReturn) &&
+                placeName(names, found.place ?? null),
               found.ofDay && `всего за день ${qtyWithUnit(found.ofDay, unit)}`,
               Boolean(found.left) && `ещё ${qtyWithUnit(found.left!, unit)} - из другой`,
             )}.`

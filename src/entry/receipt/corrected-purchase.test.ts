@@ -92,6 +92,21 @@ test.each<[string, Said, day: string | null]>([
   },
 );
 
+test('goods that were told as taken back from one object come off its purchase, be there a later one elsewhere', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const card = {id: material({name: 'Подрозетник', unit: 'шт'}), name: 'Подрозетник', unit: 'шт'};
+  const [flat, house] = [object('Мира 14'), object('Лесная 6')];
+  buy(card.id, 20, 18_00, flat, {doc_date: '2026-03-02'});
+  buy(card.id, 30, 18_00, house, {doc_date: '2026-03-05'});
+  const item = receiptItem({price: 18_00, qty: 10, material_match: card.id});
+  const [line] = receiptLines([item], [card], false);
+  const from = (place: string | null) =>
+    correctionOf(db, {...line!, corrects: {isReturn: true, place}}, 'шт', '2026-03-07')?.place;
+  expect([flat, house, null].map(from)).toEqual([flat, house, house]);
+  createManualWriteoff(db, {material_id: card.id, qty: 20, object_id: flat}, deps);
+  expect(from(flat)).toBe(flat);
+});
+
 test.each<[string, Said, [number, number]]>([
   ['both were wrong', {qty: 90, was_qty: 30, price: 7_00}, [90, 7_00]],
   ['only the price was', {qty: 0, price: 25_00}, [30, 25_00]],

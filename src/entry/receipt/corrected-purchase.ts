@@ -43,7 +43,7 @@ export const begunAt = (
 ): ReceiptLine => ({
   ...line,
   ...{qty: qtyToInput(is), price: kopecksToInput(priced), countedIn},
-  corrects: {isReturn: line.corrects?.isReturn, purchase, isMisplaced, left},
+  corrects: {...line.corrects, purchase, isMisplaced, left},
 });
 
 /** What a customer has brought goes back to no shop. */
@@ -82,15 +82,16 @@ export function boughtOfTotal(
   return totalQty(known.map(({was: qty}) => ({qty}))) / (perPack ?? 1);
 }
 
-/** Of several purchases goods went back from one with so much, at the price he names, where so much still lies. */
+/** Of several purchases goods went back from one with so much, for that object, at the price he names, where so much still lies. */
 function returnedFrom(
   db: Database,
   material: string,
   known: readonly Bought[],
-  {qty, price}: {qty: Quantity; price: Money},
+  {qty, price, at}: {qty: Quantity; price: Money; at?: PlaceId},
 ): Bought | undefined {
   const signs = [
     (one: Bought) => one.was >= qty,
+    (one: Bought) => !at || one.place === at,
     (one: Bought) => one.price === price,
     ({place = null}: Bought) => placeQty(db, material, place).own >= qty,
   ];
@@ -136,7 +137,12 @@ export function correctionOf(
         ? {...now, is: qty, priced: said || now.price, isMisplaced}
         : {...now, is: now.was, priced: now.price};
     if (!left || !isCorrected(begun)) return begun;
-    return correctionOf(db, {...line, qty: qtyToInput(left), corrects: {isReturn}}, unit, day);
+    return correctionOf(
+      db,
+      {...line, qty: qtyToInput(left), corrects: {isReturn, place}},
+      unit,
+      day,
+    );
   }
   const until = known.filter(one => one.day <= day);
   // Of equal parts for several objects it is the one that lies elsewhere.
@@ -144,7 +150,7 @@ export function correctionOf(
   const before = [...until, ...astray];
   const last = before.at(-1);
   if (isReturn) {
-    const found = returnedFrom(db, line.target, before, {qty, price: paid});
+    const found = returnedFrom(db, line.target, before, {qty, price: paid, at: place});
     const more = found ? roundQty(found.was - qty) : 0;
     return found ? {...corrected(found, Math.max(0, more)), left: Math.max(0, -more)} : null;
   }

@@ -76,7 +76,9 @@ export function readReceipt(
         const was = is_total ? boughtOfTotal(db, line, day, place) : 0;
         const told = was > 0 ? {was} : corrected;
         // The fiscal «чек коррекции» corrects nothing here.
-        const corrects = isReturn ? {isReturn} : from === 'voice' && told && {...told, place};
+        const corrects = isReturn
+          ? {isReturn, place}
+          : from === 'voice' && told && {...told, place};
         return corrects ? {...line, corrects} : line;
       }),
     };

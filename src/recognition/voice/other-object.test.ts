@@ -143,6 +143,15 @@ test('who is a customer of nobody known has paid for none that has another one',
   expect(places.map(place => place?.id)).toEqual(cases.map(([, , , site]) => site));
 });
 
+test('who pays for a neighbour, too, has paid on her object what he says is for it', () => {
+  const {db, object} = openWorkBooks();
+  const [his, hers] = ['Елена', 'Людмила Петровна'].map(name => object(`У ${name}`, {customer_name: name})); // prettier-ignore
+  const told = {words: 'Лена отдала и за соседку', payer: 'Лена (Елена)'};
+  const site = 'за Людмилу Петровну';
+  const places = [told, {...told, site}].map(sum => siteOfMoney(db, 'paid', sum, {id: his!})?.id);
+  expect(places).toEqual([his, hers]);
+});
+
 test('the wife of a customer is known by what she has paid before', () => {
   const {db, deps, object} = openWorkBooks();
   const [house, garage] = ['Дом', 'Гараж'].map(name => object(name, {customer_name: 'Рустам'}));

@@ -13,8 +13,10 @@ import {
   orCustomers,
   siteMeant,
   siteOf,
+  sitesCalled,
   sitesLike,
   speaksOf,
+  withFlat,
 } from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -115,12 +117,13 @@ export function isStranger(
   chosen: {id: string},
   sites: readonly Site[],
 ): boolean {
-  const names = asSaid(said ?? '').match(/\p{Lu}\p{L}{2,}/gu) ?? [];
-  if (names.length === 0 || sitesLike(said, sites).length > 0) return false;
-  const numbers = said!.match(/\d+/g) ?? [];
+  const place = withFlat(asSaid(said ?? ''));
+  const [names, numbers] = [/\p{Lu}\p{L}{2,}/gu, /\d+/g].map(part => place.match(part) ?? []);
+  const isNamed = names!.length > 0 || /кв\. \d/.test(place);
+  if (!isNamed || sitesLike(said, sites).length > 0) return false;
   // What was told there of other places is no name of this one.
   const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
-  const isTold = [...names.map(name => name.slice(0, -1)), ...numbers].map(
+  const isTold = [...names!.map(name => name.slice(0, -1)), ...numbers!].map(
     part => sql`instr(${called}, ${part}) > 0`,
   );
   return !hasAny(db, outputs, and(eq(outputs.object_id, chosen.id), ...isTold));
@@ -166,6 +169,9 @@ export function siteOfMoney(
   if (told === 'bought') return siteMeant(paidFor, here, listObjects(db)) ?? here;
   const sites = payingSites(db, here);
   if (!is_expense) {
+    // «Лена отдала и за соседку».
+    const [meant, ...more] = sitesCalled(named, sites);
+    if (meant && more.length === 0) return meant;
     const likely = sitesOfPayer(db, sum, paidFor, sites);
     const ofPayer = likely.find(({id}) => id === here.id) ?? (likely.length > 1 ? null : likely[0]);
     const site = ofPayer === undefined ? siteOf(paidFor, here, sites) : ofPayer;

@@ -366,7 +366,13 @@ test('the first day at a new customer’s isn’t another one’s, but a nicknam
     undefined,
   ]);
   postDictation(books.db, day, day.start, day.start.date, books.deps);
-  const later = ['у Тамары', 'у Тамары на Лесной', 'у Иры', 'на Вишнёвой 5, кв. 33'];
+  const later = [
+    'у Тамары',
+    'у Тамары на Лесной',
+    'у Иры',
+    'на Вишнёвой 5, кв. 33',
+    'в 33-й квартире',
+  ];
   expect(later.map(site => tell(site).unknownSite)).toEqual([undefined, ...later.slice(1)]);
 });
 
