@@ -110,6 +110,7 @@ describe('the model is told, in rubles,', () => {
       material_cost_without_object: 0,
       customers_owe_total: 1300,
       objects_that_owe: ['Дом'],
+      objects_with_unpaid_work_without_report: ['Дом'],
       advances_total: 500,
       objects: {active: 1, done: 1, archived: 0},
       audit_findings: {error: 0, warn: 1, info: 0},

@@ -6,7 +6,7 @@ import {reports} from '#/db/schema/records';
 import type {AuditFinding, BilledObjectFinance, Money, ObjectStatus} from '#/domain';
 import {isWorthReminding, monthPeriod, OBJECT_STATUSES, roundQty, sitesLike} from '#/domain';
 import type {PeriodMoney} from '#/ledger/money/home-money';
-import {getHomeMoney, objectBalances, periodMoney} from '#/ledger/money/home-money';
+import {getHomeMoney, objectBalances, periodMoney, waitsForBill} from '#/ledger/money/home-money';
 import {marginByObject, periodOf} from '#/ledger/money/margin';
 import {materialOnNoObject} from '#/ledger/money/margin-texts';
 import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
@@ -76,6 +76,10 @@ function overview(db: Database, today: string) {
     customers_owe_total: rubles(money.owed),
     objects_that_owe: owing
       .sort((a, b) => debtOf(b) - debtOf(a))
+      .slice(0, MOST_ROWS)
+      .map(({name}) => name),
+    objects_with_unpaid_work_without_report: objects
+      .filter(({id}) => waitsForBill(balances.get(id)!))
       .slice(0, MOST_ROWS)
       .map(({name}) => name),
     advances_total: rubles(money.advances),
