@@ -174,12 +174,14 @@ export interface OpenWork {
   toReport: Money;
   /** Accepted when the access ended: no report can bill it. */
   unbilled: Money;
+  /** Sent before the access ended, and perhaps decided since: he may not have heard of it. */
+  unheard: Money;
 }
 
 function openWork(db: Database, objectId: string): OpenWork {
   const link = brigadeLink(db, objectId);
   if (link && isOfEarlierAccount(db, link)) {
-    return {waiting: 0, toReport: 0, unbilled: 0};
+    return {waiting: 0, toReport: 0, unbilled: 0, unheard: 0};
   }
   const recordsOutside = (reports: readonly string[]) =>
     objectRecords(db, objectId, null, reports).filter(record => !isRefused(record));
@@ -194,7 +196,7 @@ function openWork(db: Database, objectId: string): OpenWork {
     const taken = new Set(open.filter(isTaken).map(({id}) => id));
     const unreported = taken.size > 0 ? recordsOutside(ACTIVE_REPORT_STATUSES) : [];
     const toReport = sumOf(unreported.filter(({id}) => taken.has(id)));
-    return {waiting: sumOf(open) - toReport, toReport, unbilled: 0};
+    return {waiting: sumOf(open) - toReport, toReport, unbilled: 0, unheard: 0};
   }
 
   const unreported = recordsOutside(HEARD_REPORT_STATUSES);
@@ -211,6 +213,7 @@ function openWork(db: Database, objectId: string): OpenWork {
     waiting: sumOf(open) - sumOf([...unbilled, ...unheard]),
     toReport: 0,
     unbilled: sumOf([...unbilled]),
+    unheard: sumOf(unheard.filter(({draft}) => draft?.status === 'pending')),
   };
 }
 
@@ -231,8 +234,8 @@ export function acceptedWithoutReport(db: Database, objectId: string): Money {
 
 /**
  * What is owed on any object, below zero for an advance. Once the owner has closed it to the member,
- * accepted work is owed without a report. What an earlier account is owed is no debt here: nobody would
- * hear that it was paid.
+ * accepted work is owed without a report, and payments for what he may have accepted unheard are no advance. What an
+ * earlier account is owed is no debt here: nobody would hear that it was paid.
  */
 export function debtAfterAccess(db: Database, objectId: string, debt: Money): Money {
   const link = brigadeLink(db, objectId);
@@ -240,7 +243,8 @@ export function debtAfterAccess(db: Database, objectId: string, debt: Money): Mo
   if (isOfEarlierAccount(db, link)) return 0;
   const owed = kopecks(debt - owedToEarlierAccounts(db, objectId));
   if (!link.revoked_at) return owed;
-  return debtAfterWork(kopecks(owed + acceptedWithoutReport(db, objectId)), 0);
+  const {unbilled, unheard} = openWork(db, objectId);
+  return debtAfterWork(kopecks(owed + unbilled), unheard);
 }
 
 /** Work that the owner has refused. It stays in the member's revenue until he corrects or deletes it. */
