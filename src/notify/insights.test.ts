@@ -525,6 +525,27 @@ describe('money that waits', () => {
     expect(titles()).toContain('«Полы»: сделано на 2 000 ₽ без отчёта, 28 дн.');
   });
 
+  it('names later work whose advance has gone into its material, though a first call was paid on the spot', () => {
+    const {db, deps, object, work, material, titles} = openHome();
+    const flat = object('Ленина 12');
+    const paid = {kind: 'in', category: 'customer_payment', object_id: flat} as const;
+    const pay = (amount: number, op_date: string) =>
+      createCashOp(db, {...paid, amount, op_date}, deps);
+    const use = (name: string, cost: number, for_date: string) => {
+      const used = {material_id: material({name}), qty: 1, cost, object_id: flat, for_date};
+      db.insert(writeoffs)
+        .values({...stamp(deps), ...used})
+        .run();
+    };
+    work(flat, '2026-01-10', 2500_00);
+    use('Сифон', 700_00, '2026-01-10');
+    pay(2500_00, '2026-01-10');
+    pay(31_000_00, '2026-02-01');
+    work(flat, '2026-02-10', 10_000_00);
+    use('Плитка', 30_000_00, '2026-02-10');
+    expect(titles()).toEqual(['«Ленина 12»: сделано и не оплачено на 9 000 ₽ без отчёта, 28 дн.']);
+  });
+
   it('names no work that was paid for on the spot with its material in the price', () => {
     const {db, deps, object, work, material, titles} = openHome();
     const calls = object('Вызовы');

@@ -9,7 +9,7 @@ import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {waitsForBill} from '#/ledger/money/home-money';
-import {paysWorkAlone} from '#/ledger/money/refunds';
+import {paidForMaterial} from '#/ledger/money/refunds';
 import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -64,8 +64,9 @@ function unbilledWork(db: Database, balances: Balances): Map<string, Unbilled> {
   const found = new Map<string, Unbilled>();
   const own = [...balances].flatMap(([id, balance]) => (waitsForBill(balance) ? id : []));
   const paidAhead = (id: string) => {
-    const {due, unbilled, added, received} = balances.get(id)!;
-    const material = added > 0 && received > 0 && paysWorkAlone(db, id) ? 0 : added;
+    const balance = balances.get(id)!;
+    const {due, unbilled, received} = balance;
+    const material = paidForMaterial(db, id, balance);
     return Math.max(0, kopecks(received - due + unbilled - material));
   };
   for (const [id, parts] of unbilledParts(db, own, paidAhead)) {

@@ -21,6 +21,7 @@ import {
 } from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {billedReportsByObject, openBills, readReportsInForce} from '#/ledger/bills/billing';
+import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import {isOwnObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {CashInput, CashOp} from './cash';
@@ -60,16 +61,30 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
   };
 }
 
-/** Who had paid for just the work done till then, as one does on the doorstep, was charged for no material beside it. */
-export function paysWorkAlone(db: Database, objectId: string): boolean {
+/**
+ * How much of what the customer has paid went into material without a bill. Who had paid for just the work done till
+ * then, as one does on the doorstep, was charged for none beside it by that day.
+ */
+export function paidForMaterial(
+  db: Database,
+  objectId: string,
+  {added, received}: Record<'added' | 'received', Money>,
+): Money {
+  if (added <= 0 || received <= 0) return added;
   const paidBy = readPaid(db, [objectId]);
-  const {op_date, object_id} = cashOps;
-  return db
-    .selectDistinct({day: op_date})
+  const {op_date: day, object_id} = cashOps;
+  const settled = db
+    .selectDistinct({day})
     .from(cashOps)
     .where(and(eq(object_id, objectId), isCustomerPayment))
+    .orderBy(desc(day))
     .all()
-    .some(({day}) => !isWorthReminding(Math.abs(paidBy(objectId, day).owed)));
+    .find(paid => !isWorthReminding(Math.abs(paidBy(objectId, paid.day).owed)));
+  if (!settled) return added;
+  const later = readReportsInForce(db, [objectId]).filter(({to}) => to > settled.day);
+  const before = {from: '0001-01-01', to: settled.day};
+  const since = unbilledMaterial(db, objectId, [before, ...later]);
+  return Math.min(since, kopecks(received - paidBy(objectId, settled.day).received));
 }
 
 /** No change is what a shop gives back, nor the day of handing over: «отдал за уборку на сдачу объекта». */
