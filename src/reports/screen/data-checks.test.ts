@@ -11,6 +11,8 @@ import {consumeJob, discardJob, enqueueJob, settleJob, takeJob} from '#/ledger/j
 import {createCashOp} from '#/ledger/money/cash';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {addToPlace} from '#/ledger/stock/places';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {startLines} from '#/reports/lines/draft-lines';
@@ -168,6 +170,9 @@ it('repeats what was promised to the customer without work, unless that was disc
   discardJob(db, other!, deps);
   const told = reportChecks(db, site, {from: TODAY, to: TODAY}, TODAY);
   expect(told).toEqual([0, 2].map(i => `За 10.03.2026 надиктовано: Обещана скидка ${i} %`));
+  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  consumeJob(db, other!, deps);
+  expect(reportChecks(db, site, {from: TODAY, to: TODAY}, TODAY)).toHaveLength(3);
 });
 
 it('repeats in the draft what was told of the customer on its days, until that is sent', () => {

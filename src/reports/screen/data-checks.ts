@@ -120,7 +120,7 @@ function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): str
           SELECT context_json ->> '$.ctx.today', context_json ->> '$.object_id', result_json FROM llm_jobs
           WHERE kind = 'voice_output' AND status = 'done' AND created_at > date(${from}, '-1 day')
             AND NOT EXISTS (SELECT 1 FROM json_each(result_json, '$.items') WHERE NOT ifnull(value ->> 'is_correction', 0))
-            AND id NOT IN (SELECT record_id FROM trash WHERE kind = 'job' AND deleted_at IS NULL)
+            AND id NOT IN (SELECT record_id FROM trash WHERE kind = 'job' AND restored_at IS NULL AND deleted_at IS NULL)
         ), json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
         WHERE work_date BETWEEN ${from} AND ${to} AND type = 'text'
         GROUP BY value ORDER BY day`,
