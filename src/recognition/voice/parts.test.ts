@@ -480,22 +480,28 @@ test('a payment of last week is corrected also beside work of several days', () 
   expect(told?.corrects?.id).toBe(id);
 });
 
-test('a payment is known in the books, whether the material of the day names it or not', () => {
-  const {db, deps, house, socket, tape, dictate} = openToldDays();
-  const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;
-  createCashOp(db, {...payment, amount: 500_00, op_date: TODAY}, deps);
-  const told = {work_date: MONDAY, paid: [{words: 'перевела', sum: 500_00}]};
-  const known = [{}, {work_date: MONDAY}].map((place, i) => {
-    const {result} = dictate(
-      `2026-03-13T1${i}:00:00.000Z`,
-      [[socket, 1]],
-      [[tape, 10, place]],
-      told,
-    )();
-    return toldMoney(db, result, 'paid', {day: TODAY, objectId: house}, {})[0]?.entered?.date;
-  });
-  expect(known).toEqual([TODAY, TODAY]);
-});
+test.each([
+  ['of today', TODAY],
+  ['as it was entered from there, of the day of the work', MONDAY],
+])(
+  'a payment %s is known in the books, whether the material of the day names it or not',
+  (_, op_date) => {
+    const {db, deps, house, socket, tape, dictate} = openToldDays();
+    const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;
+    createCashOp(db, {...payment, amount: 500_00, op_date}, deps);
+    const told = {work_date: MONDAY, paid: [{words: 'перевела', sum: 500_00}]};
+    const known = [{}, {work_date: MONDAY}].map((place, i) => {
+      const {result} = dictate(
+        `2026-03-13T1${i}:00:00.000Z`,
+        [[socket, 1]],
+        [[tape, 10, place]],
+        told,
+      )();
+      return toldMoney(db, result, 'paid', {day: TODAY, objectId: house}, {})[0]?.entered?.date;
+    });
+    expect(known).toEqual([op_date, op_date]);
+  },
+);
 
 test('a payment that is told beside corrected work of another day is of today', () => {
   const {socket, dictate} = openToldDays();

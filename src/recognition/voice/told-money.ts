@@ -207,10 +207,13 @@ export function toldMoney(
   const sites = said.length > 0 ? allSites(db) : [];
   // Round sums are paid day by day, and a paper can be of the day before.
   const sameDays = told === 'bought' ? 1 : 0;
+  // Without a day of its own it may be of that of the work, as which it opens.
+  const daysOf = (one: Pick<ToldSum, 'day'>) => [
+    ...new Set([toldDay(one, day), toldDay(one, day, namedDay(work_date, day))]),
+  ];
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
-    const sought = {...one, day: on, days, isWrong};
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
     const isSure = (found: Entered) => {
       if (crew) return isPayoutTo(db, crew, found);
@@ -222,7 +225,9 @@ export function toldMoney(
     // Others pay the same round sum, and his own may not be in the books yet.
     const mayBeWrong = (found: Entered) =>
       told === 'bought' || (one.is_expense && apart(found) <= DAY_MS);
-    const [first] = (told === 'bought' ? spentOrBought : paymentsOf)(db, sought)
+    const read = told === 'bought' ? spentOrBought : paymentsOf;
+    const [first] = daysOf(one)
+      .flatMap(at => read(db, {...one, day: at, days, isWrong}))
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .map(found => ({found, isSure: isSure(found)}))
       .filter(({found, isSure}) => isSure || (isWrong ? mayBeWrong(found) : mayBeHis(one, found)))
@@ -256,9 +261,7 @@ export function toldMoney(
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
     const isNew = told === 'bought' && !entered && (rest.is_return || !changesPurchase);
-    // Without a day of its own it may be of that of the work, as which it opens.
-    const days = [toldDay(rest, day), toldDay(rest, day, namedDay(work_date, day))];
-    const waiting = isNew ? waitingPurchase(db, {...rest, sum}, days) : undefined;
+    const waiting = isNew ? waitingPurchase(db, {...rest, sum}, daysOf(rest)) : undefined;
     return {...rest, sum, was_sum, key, entered, like, corrects, waiting, crew};
   });
 }
