@@ -1,7 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
-import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
@@ -61,13 +60,11 @@ const FORMS: Record<ToldMoney | 'payout' | 'returned' | 'corrected', Form> = {
   },
 };
 
-export interface ToldCard {
+export interface ToldCard extends Pick<ToldEntry, 'again'> {
   key: string;
   words: string;
   text: string;
   isEntered: boolean;
-  /** What was read of it already, though something like it stands in the books. */
-  again?: Job;
   /** Leads to the form. */
   button: ToldButton;
   /** To a payment that may be the very one, and stand with another customer. */
@@ -118,7 +115,7 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew, waiting} = entry;
+    const {objectId, is_expense, crew, waiting, again} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
@@ -145,10 +142,8 @@ export function useToldMoney(
     };
     const isPayment = like?.category === 'customer_payment' && !corrects;
     return {
-      ...{key, words, text: textOf(entry), isEntered: entered !== undefined},
+      ...{key, words, text: textOf(entry), isEntered: entered !== undefined, again},
       button: toWaiting || wayTo(corrects ? correction : title, params),
-      // A photographed receipt is no repeat of itself.
-      ...(like && waiting?.kind === 'voice_receipt' && {again: waiting}),
       ...(isPayment && {correct: wayTo(correction, {editId: like.id, objectId, note: words})}),
     };
   });
