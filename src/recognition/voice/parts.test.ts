@@ -313,6 +313,21 @@ test.each<[string, [qty: number, more?: object][], string[]]>([
 });
 
 test.each([
+  ['назвал сам', true],
+  ['дал заказчик', false],
+])('material without a number keeps its reason on each day: %s', (reason, isAsked) => {
+  const books = openToldDays();
+  const {db, deps, socket, cable, dictate} = books;
+  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 3}, deps);
+  const works: Told = [[socket, 2, {work_date: MONDAY}], [socket, 5, {site: GARAGE}]]; // prettier-ignore
+  const used = days(books, dictate(NOW, works, [[cable, 0, {reason}]])()).map(({start}) => {
+    return start.writeoffs.map(line => [line.reason, line.include]);
+  });
+  expect(used).toEqual([[[reason, isAsked]], [[reason, isAsked]]]);
+});
+
+test.each([
   [[{site: 'у Петрова'}, {site: GARAGE}], ['у Петрова']],
   [[{site: 'у Вани (Ивана)'}, {site: GARAGE}], ['у Вани']],
   [

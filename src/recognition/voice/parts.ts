@@ -122,7 +122,7 @@ function partsOf(
     asking.forEach(({part, qty: asked}, i) => {
       const all = totalQty(asking.slice(i));
       const qty = all > asked ? shareOf(left, asked, all) : left;
-      part.writeoffs.push({...line, qty, reason: qty > 0 ? line.reason : ''});
+      part.writeoffs.push({...line, qty, reason: qty > 0 || line.qty === 0 ? line.reason : ''});
       left = roundQty(left - qty);
     });
   }
