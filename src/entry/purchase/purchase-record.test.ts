@@ -35,6 +35,20 @@ describe('opening the form', () => {
     expect(open()).toMatchObject({date: TODAY, start: {place: null, lines: [{qty: ''}]}});
   });
 
+  it('shares a corrected total by the lines, but for what was printed', () => {
+    const {open, save, db, material, buy} = openForm();
+    const [foam, bolts] = [material({name: 'Пена'}), material({name: 'Анкер'})];
+    const items = [
+      {material_id: foam, qty: 1, price: 450_00},
+      {material_id: bolts, qty: 7, price: 64_29},
+    ];
+    const told = buy(foam, 1, 450_00, null, {items, source: 'voice_llm'});
+    save(open({editId: told, total: '1900'}));
+    expect(livePurchases(db)).toMatchObject([{total: 1900_00}]);
+    const editId = buy(foam, 1, 450_00, null, {source: 'receipt_llm'});
+    expect(open({editId, total: '1900'}).start.lines).toMatchObject([{price: '450'}]);
+  });
+
   it('shows a saved purchase as it was typed, and saves it unchanged', () => {
     const {open, save, db, object, material, buy, card, at} = openForm();
     const [house, cable] = [object(), material()];

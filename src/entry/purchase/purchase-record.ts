@@ -1,9 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {Quantity} from '#/domain';
-import {kopecksToInput, nearestKopeck} from '#/domain';
-import {atOnePrice} from '#/entry/receipt/paid-sum';
+import type {Money, Quantity} from '#/domain';
+import {kopecksToInput, nearestKopeck, parseRubles} from '#/domain';
+import {atOnePrice, inProportion} from '#/entry/receipt/paid-sum';
 import {bookReceipt} from '#/entry/receipt/post-receipt';
 import {getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
@@ -37,6 +37,8 @@ export interface PurchaseParams {
   price?: string;
   /** Set where the rest went back to the shop. */
   returned?: string;
+  /** What all of it has cost, where another sum was told before. */
+  total?: string;
   /** What was told of it with the day's work, and its sum. */
   note?: string;
   amount?: string;
@@ -70,16 +72,18 @@ export function openPurchase(
   today: string,
 ): OpenedPurchase | null {
   if (editId) {
-    const {materialId, qty: corrected, price, returned} = told;
+    const {materialId, qty: corrected, price, returned, total} = told;
     const edited = getPurchaseForEdit(db, editId);
-    const opened = edited && openedForEdit(edited);
+    // A printed sum stands against what was told.
+    const isRead = edited?.purchase.source === 'receipt_llm';
+    const opened = edited && openedForEdit(edited, isRead ? null : parseRubles(total ?? ''));
     const [line, ...more] =
       opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
     // Of several lines at different prices nobody knows which is meant.
     if (!corrected || !line || more.some(other => other.price !== line.price)) return opened;
     Object.assign(line, {qty: corrected, price: price ?? line.price});
     const lines = opened!.start.lines.filter(other => !more.includes(other));
-    const isToldAnew = Boolean(returned) || edited!.purchase.source !== 'receipt_llm';
+    const isToldAnew = Boolean(returned) || !isRead;
     return {...opened!, start: {...opened!.start, lines}, isToldAnew};
   }
   const item = buyId ? getBuyItem(db, buyId) : null;
@@ -118,12 +122,18 @@ export function openPurchase(
   };
 }
 
-function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
-  const {purchase, items, photos} = edited;
+function openedForEdit(edited: PurchaseForEdit, total: Money | null): OpenedPurchase {
+  const {purchase, photos} = edited;
+  const whole = atOnePrice(edited.items);
+  const sums = whole.map(({qty, price}) => qty * price);
+  const shares = total === null ? sums : inProportion(total, sums);
+  const items = whole.map((line, i) => {
+    return total === null ? line : {...line, price: shares[i]! / line.qty};
+  });
   const start = {
     place: purchase.object_id,
     supplier: purchase.supplier ?? '',
-    lines: atOnePrice(items).map(({material_id, qty, price}, key) => ({
+    lines: items.map(({material_id, qty, price}, key) => ({
       key,
       material_id,
       qty: qtyToInput(qty),

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {dayInWords, formatRub, kopecksToInput} from '#/domain';
+import {dayInWords, formatRub, isAboutSame, kopecksToInput} from '#/domain';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
@@ -115,13 +115,16 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew, waiting, again} = entry;
+    const {objectId, is_expense, crew, waiting, again, was_sum} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
-    const params = corrects ? {editId: corrects.id, amount, note: words} : typed;
+    // One line of it may be meant.
+    const isWhole = was_sum && corrects?.purchase_id && isAboutSame(was_sum, corrects.amount);
+    const total = isWhole ? amount : undefined;
+    const params = corrects ? {editId: corrects.id, amount, total, note: words} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
         onGo(key);
