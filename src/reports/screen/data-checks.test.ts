@@ -154,6 +154,10 @@ it('repeats what was promised to the customer while another one’s work was tol
   const told = (id: string) =>
     reportChecks(db, id, {from: TODAY, to: TODAY}, TODAY).flatMap(text => text.split('надиктовано: ')[1] ?? []); // prettier-ignore
   expect([cafe, site].map(told)).toEqual(warnings.map(text => [text]));
+  // Its work has gone to its right object since.
+  const promised = {warnings: ['Обещана скидка 500 ₽'], site: 'у Марата'};
+  work(priced('Плинтус', 200_00), 1, TODAY, {llm_raw: JSON.stringify(promised)});
+  expect([cafe, site].map(id => told(id).length)).toEqual([2, 1]);
 });
 
 it('repeats what was promised to the customer without work, unless that was discarded', () => {

@@ -112,8 +112,9 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
 /** A promised discount stands in no record: only what was told of it knows, with work or without. */
 function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): string[] {
   const told = db
-    .all<{day: string; text: string; isHere: number}>(
-      sql`SELECT min(work_date) AS day, value AS text, max(object_id = ${objectId}) AS isHere
+    .all<{day: string; text: string; site: string | null; isHere: number}>(
+      sql`SELECT min(work_date) AS day, value AS text, max(object_id = ${objectId}) AS isHere,
+          max(iif(json_valid(llm_raw), llm_raw ->> '$.site', NULL)) AS site
         FROM (
           SELECT work_date, object_id, llm_raw FROM outputs WHERE deleted_at IS NULL
           UNION ALL
@@ -127,9 +128,12 @@ function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): str
     )
     .filter(({text}) => isForBill(text));
   const sites = told.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
-  // It may have been promised to one customer while he told of another one's work.
-  const isMeant = ({text, isHere}: (typeof told)[number]) => {
-    const [named, ...others] = sitesCalled(inPassing(text), sites);
+  // It may have been promised to one customer while he told of another one's work, which has gone there since.
+  const isMeant = ({text, site, isHere}: (typeof told)[number]) => {
+    const [named, ...others] =
+      [inPassing(text), site]
+        .map(said => sitesCalled(said, sites))
+        .find(called => called.length > 0) ?? [];
     return named && others.length === 0 ? named.id === objectId : isHere > 0;
   };
   return told.filter(isMeant).map(({day, text}) => `За ${formatDate(day)} надиктовано: ${text}`);
