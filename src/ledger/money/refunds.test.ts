@@ -123,7 +123,10 @@ test('so is a digit too many in the sum of one of several bills, and the whole o
   expect(owedInstead(db, {...op, amount: 280_000_00})).toBe(42_000_00);
   expect(owedInstead(db, {...op, amount: 100_000_00})).toBeNull();
   expect(owedInstead(db, {...op, amount: 28_000_00})).toBeNull();
-  payment(object_id, 20_000_00);
+  const slip = {...op, amount: 2_800_00};
+  payment(object_id, slip.amount);
+  expect(owedInstead(db, {...op, amount: 28_000_00}, slip)).toBeNull();
+  payment(object_id, 20_000_00 - slip.amount);
   const bills = [28_000_00, 14_000_00, 8_000_00];
   expect(bills.map(amount => owedInstead(db, {...op, amount}))).toEqual([22_000_00, null, null]);
 });
