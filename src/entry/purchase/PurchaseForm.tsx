@@ -139,10 +139,12 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
 
   const carried = useMemo(() => {
     const known = items?.flatMap(({material_id, qty}) => (material_id ? {material_id, qty} : []));
-    return !edited && place === null && known?.length === items?.length
+    // Of what was told or photographed is known that it was bought.
+    const isTyped = !edited && !jobId;
+    return isTyped && place === null && known?.length === items?.length
       ? carriedHome(db, known ?? [])
       : null;
-  }, [db, edited, place, items]);
+  }, [db, edited, jobId, place, items]);
 
   const book = useBookingInPlaceOf(jobId);
   const bookOnce = useBookOnce(jobId);

@@ -375,6 +375,9 @@ test('what is bought for the warehouse, while as much lies on an object, may hav
     );
   expect(typed([pipe, 30])).toMatch(/«Лесная 8» лежит столько же/);
   expect([typed([pipe, 60]), typed([pipe, 30], [socket, 10]), typed()]).toEqual([null, null, null]);
+  const putty = material({name: 'Шпаклёвка', unit: 'ведро'});
+  buy(putty, 0.3, 900_00, other);
+  expect(typed([putty, 1])).toBeNull();
   buy(socket, 10, 180_00, site);
   expect(typed([pipe, 30], [socket, 10])).toMatch(/«Лесная 8»/);
 });

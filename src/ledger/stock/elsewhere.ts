@@ -176,12 +176,18 @@ export function carriedHome(
   db: Database,
   items: readonly {material_id: string; qty: Quantity}[],
 ): string | null {
-  const [first = [], ...others] = items.map(({material_id, qty}) =>
-    onOtherObjects(db, null, material_id).filter(({free}) => free > 0 && Math.abs(free - qty) < 1),
-  );
-  const there = first.find(({object}) =>
-    others.every(lying => lying.some(one => one.object === object)),
-  );
+  // He counts whole ones, but an opened bucket is no full one.
+  const lying = ({material_id, qty}: (typeof items)[number]) =>
+    onOtherObjects(db, null, material_id).filter(
+      ({free}) => Math.abs(free - qty) < Math.min(1, free / 10),
+    );
+  // Read with each key, most lists end with their first line.
+  const [first, ...others] = items;
+  const there =
+    first &&
+    lying(first).find(({object}) =>
+      others.every(item => lying(item).some(one => one.object === object)),
+    );
   return (
     (there &&
       `На объекте «${there.name}» лежит столько же. Если вы привезли остатки оттуда, закупку не вносите: откройте объект и переместите их на склад.`) ??
