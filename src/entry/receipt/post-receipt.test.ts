@@ -265,6 +265,19 @@ describe('a job', () => {
     expect(sumKopecks(book().map(({qty, price}) => lineAmount(qty, price)))).toBe(total);
   }); // prettier-ignore
 
+  test('leaves sacks of what is kept in kilos their part of the told total', () => {
+    const cards = [
+      {id: 'glue', name: 'Клей', unit: 'кг', avg_price: 24_00},
+      {id: 'primer', name: 'Грунт', unit: 'шт', avg_price: 1500_00},
+    ];
+    const told = cards.map(({id, name}, at) =>
+      receiptItem({name, material_match: id, qty: [4, 1][at]!, unit: ['мешок', 'шт'][at]!}),
+    );
+    const lines = receiptLines(told, cards, false).map(line => ({...line, paid: null}));
+    const paid = withRestOfTotal(lines, 4000_00, cards).map(({amount}) => amount);
+    expect(paid).toEqual([2500_00, 1500_00]);
+  });
+
   test('keeps its corrections until it is booked, and they follow the books', () => {
     const books = openBooks();
     const {db, deps} = books;

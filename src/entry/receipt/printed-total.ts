@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatRub, isFarOff} from '#/domain';
+import {countsAs, formatRub, isFarOff} from '#/domain';
 import {newLineKey} from '#/ui/kit/line-key';
 import {inProportion} from './paid-sum';
 import type {Known, ReceiptLine} from './receipt-lines';
@@ -11,6 +11,7 @@ import {
   receiptLines,
   spread,
   takenLines,
+  unitOf,
 } from './receipt-lines';
 
 /**
@@ -97,7 +98,8 @@ export function withRestOfTotal(
   if (rest <= 0) return lines;
   const usual = open.map(line => {
     const card = materials.find(({id}) => id === line.target);
-    return qtyOf(line) * (card?.avg_price ?? 0);
+    // Four sacks don't cost what four kilos do.
+    return card && countsAs(unitOf(line), card.unit) ? qtyOf(line) * (card.avg_price ?? 0) : 0;
   });
   const beyond = rest - usual.reduce((sum, amount) => sum + amount, 0);
   const part = beyond > 0 ? beyond / usual.filter(amount => !amount).length : rest / open.length;
