@@ -26,6 +26,7 @@ import {listCashOps} from '#/ledger/money/cash';
 import {unsettledObjects} from '#/ledger/money/unsettled';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
+import {roomsOn} from '#/ledger/output/same-room';
 import {
   addKnownWorkToObject,
   listObjectPrice,
@@ -119,7 +120,10 @@ export function isStranger(
 ): boolean {
   const place = withFlat(asSaid(said ?? ''));
   const [names, numbers] = [/\p{Lu}\p{L}{2,}/gu, /\d+/g].map(part => place.match(part) ?? []);
-  const isNamed = names!.length > 0 || /кв\. \d/.test(place);
+  const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
+  // In a new block each flat is a room.
+  const isNamed =
+    names!.length > 0 || (isFlat(place) && ![...roomsOn(db, chosen.id).values()].some(isFlat));
   if (!isNamed || sitesLike(said, sites).length > 0) return false;
   // What was told there of other places is no name of this one.
   const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;

@@ -391,6 +391,15 @@ test('the first day at a new customer’s isn’t another one’s, but a nicknam
   expect(later.map(site => tell(site).unknownSite)).toEqual([undefined, ...later.slice(1)]);
 });
 
+test('where each flat is a room, another flat is no other object', () => {
+  const {socket, dictate, book} = openToldDays();
+  const tell = (told: object) => dictate(NOW, [[socket, 1]], [], told)();
+  const flat = {site: 'в 4-й квартире', room: 'Квартира 4'};
+  expect(tell(flat).unknownSite).toBe(flat.site);
+  book(tell({room: 'Квартира 3'}));
+  expect(tell(flat).unknownSite).toBeUndefined();
+});
+
 test.each([
   [GARAGE, GARAGE],
   [GARAGE, 'гараж'],
