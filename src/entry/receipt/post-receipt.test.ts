@@ -278,6 +278,16 @@ describe('a job', () => {
     expect(paid).toEqual([2500_00, 1500_00]);
   });
 
+  test('is shared by what such goods usually cost, where he told one sum for all', () => {
+    const told = [['Кабель', 50, 70_00], ['Подрозетник', 20, 15_00], ['Изолента', 2, 100_00]] as const;
+    const items = told.map(([name, qty, usual_price]) =>
+      receiptItem({name, qty, price: null, amount: 0, usual_price}),
+    );
+    const lines = receiptLines(items, [], false).map(line => ({...line, paid: null}));
+    const shared = withRestOfTotal(lines, 4400_00, []);
+    expect(shared.map(({price}) => price)).toEqual(['77', '16,5', '110']);
+  }); // prettier-ignore
+
   test('keeps its corrections until it is booked, and they follow the books', () => {
     const books = openBooks();
     const {db, deps} = books;

@@ -86,7 +86,7 @@ export function withDiscount(lines: readonly ReceiptLine[], printed: Money): Rec
   return sharing(lines, printed, paid, paid.map(paidForLine));
 }
 
-/** What the total has beyond the priced lines was paid for the others: as much as their cards cost, else equal parts. */
+/** What the total has beyond the priced lines was paid for the others: as much as their cards or such goods cost, else equal parts. */
 export function withRestOfTotal(
   lines: readonly ReceiptLine[],
   printed: Money | null,
@@ -99,7 +99,9 @@ export function withRestOfTotal(
   const usual = open.map(line => {
     const card = materials.find(({id}) => id === line.target);
     // Four sacks don't cost what four kilos do.
-    return card && countsAs(unitOf(line), card.unit) ? qtyOf(line) * (card.avg_price ?? 0) : 0;
+    const known =
+      card && countsAs(unitOf(line), card.unit) ? qtyOf(line) * (card.avg_price ?? 0) : 0;
+    return known || (line.usual ?? 0);
   });
   const beyond = rest - usual.reduce((sum, amount) => sum + amount, 0);
   const part = beyond > 0 ? beyond / usual.filter(amount => !amount).length : rest / open.length;

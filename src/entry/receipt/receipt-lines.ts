@@ -47,6 +47,8 @@ export interface ReceiptLine {
    * price, null while nobody has named one.
    */
   paid?: Money | null;
+  /** What so much of it usually costs, where he has named no price: its weight in a sum for all. */
+  usual?: Money;
   confidence: number;
   /** "new", "skip", "expense" or the id of a material. */
   target: string;
@@ -138,6 +140,7 @@ export function receiptLines(
       price: price === null ? '' : kopecksToInput(price),
       amount,
       ...(isPaid && {paid: amount}),
+      ...(item.usual_price && {usual: booked * item.usual_price}),
       confidence,
       target: 'new',
       consumable: false,

@@ -73,6 +73,8 @@ const BoughtLineSchema = z.object({
   qty: Read.qty,
   unit: Read.text,
   amount: Read.money,
+  /** Where he has named no sum of it. */
+  usual_price: Read.moneyOrNone.optional(),
 });
 
 /** A payment, an expense or a purchase that was told beside the work: no dictated day books it. */
@@ -119,7 +121,7 @@ function atOnePlace<Told extends Place & {items: (Place & {is_correction?: boole
 
 /** Dictated work, with the material it took and what is to be bought. */
 export const VoiceOutputResultSchema = inKopecks(
-  {whole: ['spoken_price', 'sum', 'was_sum'], rounded: ['price', 'amount']},
+  {whole: ['spoken_price', 'sum', 'was_sum'], rounded: ['price', 'amount', 'usual_price']},
   z.object({
     transcript: Read.text,
     /** Where the user has named the day of the work: «вчера». */

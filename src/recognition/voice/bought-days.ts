@@ -132,7 +132,7 @@ export function boughtApart(
     // New paint that he uses by the litre isn't kept by the bucket, of which only he knows what it holds.
     const isPack = !line.material_match && isWeighed(unit) && !isMeasure(line.unit);
     const qty = roundQty(line.qty * (packSize(line.name, unit) ?? 0));
-    return {...line, ...(isPack && {unit, qty}), price: null, confidence: 1};
+    return {...line, ...(isPack && {unit, qty, usual_price: null}), price: null, confidence: 1};
   });
   const uncounted = lines.flatMap(({name, qty}) =>
     qty === 0 ? `Впишите, сколько купили: «${name}».` : [],

@@ -18,6 +18,8 @@ export const ReceiptItemSchema = z.object({
   /** Null for one that couldn't be read: 0 is a gift. */
   price: Read.moneyOrNone,
   amount: Read.money,
+  /** Of one that nobody has named a price of: by it a sum for all of them is shared. */
+  usual_price: Read.moneyOrNone.optional(),
   confidence: Read.confidence,
   /** «Изоленты было не две, а пять»: what another telling had is corrected, and what it was, if he says so. */
   is_correction: orUnread(z.boolean(), false).optional(),
@@ -38,7 +40,7 @@ function goods(lines: unknown): unknown {
   return Array.isArray(lines) ? lines.filter(line => !isDiscount(line as ReceiptItem)) : lines;
 }
 
-const MONEY = {whole: ['total', 'amount'], rounded: ['price']};
+const MONEY = {whole: ['total', 'amount'], rounded: ['price', 'usual_price']};
 
 const purchase = {
   supplier: Read.textOrNone,
