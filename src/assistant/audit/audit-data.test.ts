@@ -24,6 +24,7 @@ import {noteOtherDevice} from '#/sync/capture/state';
 import {expectRefused} from '../../../tests/books/books';
 import {editBooks} from '../../../tests/books/edited-books';
 import {openWorkBooks} from '../../../tests/books/work-books';
+import {receiptItem, RECEIPT} from '../../../tests/server/receipts';
 import {auditFindings, collectAuditData} from './audit-data';
 import {applyAuditFix} from './audit-fixes';
 import {priceDoubts} from './audited-purchases';
@@ -226,6 +227,24 @@ describe('what the audit looks over', () => {
     expect(auditFindings(db).map(({target}) => target)).toEqual([
       {screen: 'purchase', id: second, object_id: null},
     ]);
+  });
+
+  it.each([
+    ['shared out of one sum', 2, null, 1000_00, 0],
+    ['named by the sum', 1, null, 1000_00, 1],
+    ['named', 2, 20_00, 1000_00, 1],
+    ['typed', 2, null, null, 1],
+  ])('asks about a price far from one that was %s', (_, lines, price, total, asked) => {
+    const {db, deps, material} = openWorkBooks();
+    const dowel = material({name: 'Дюбель', unit: 'шт'});
+    const items = Array.from({length: lines}, () => receiptItem({qty: 50, price}));
+    const told = {...RECEIPT, total, items};
+    const source = {source: 'voice_llm', llm_raw: JSON.stringify(told)} as const;
+    const bought = (paid: number) => {
+      return {doc_date: '2026-03-10', items: [{material_id: dowel, qty: 50, price: paid}]};
+    };
+    createManualPurchase(db, {...bought(20_00), ...source}, deps);
+    expect(priceDoubts(db, bought(3_00)).slips).toHaveLength(asked);
   });
 
   it('doubts no price again that was called right at the entry, and still every other one', () => {

@@ -32,6 +32,16 @@ import {ReceiptResultSchema} from '#/server/formats/receipts';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
 
+/** One sum was told for all, and shared by what nobody has named a price of. */
+const isSharedSum = (() => {
+  const {source, llm_raw} = purchases;
+  const told = sql`iif(json_valid(${llm_raw}), ${llm_raw}, '{}')`;
+  const named = sql`max(ifnull(value ->> 'price', 0), ifnull(value ->> 'amount', 0))`;
+  const isUnpriced = sql`iif(type = 'object', ${named}, 1) = 0`;
+  return sql`(${source} = 'voice_llm' and ${told} ->> 'total' > 0
+    and json_array_length(${told}, '$.items') > 1 and exists (select 1 from json_each(${told}, '$.items') where ${isUnpriced}))`;
+})();
+
 /** Names the few purchases that don't count: looking up the lines of all others takes longer. */
 const isPaidLine = and(
   gt(purchaseItems.price, 0),
@@ -39,7 +49,7 @@ const isPaidLine = and(
   notInArray(
     purchaseItems.purchase_id,
     sql`(select ${purchases.id} from ${purchases}
-      where ${purchases.deleted_at} is not null or ${purchases.is_customer_supplied})`,
+      where ${purchases.deleted_at} is not null or ${purchases.is_customer_supplied} or ${isSharedSum})`,
   ),
 );
 
