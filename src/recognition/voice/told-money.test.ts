@@ -133,8 +133,15 @@ test('money for a crew is known for a payout to it', () => {
     .values({...payout, member_id: 'other', cash_op_id, ...times})
     .run();
   expect(known()).toBeUndefined();
+  // Its form has no words of his.
+  const paidWhat = {words: 'отдал Ашоту его долю', is_expense: true};
+  const wentToEnter = {'paid 0': '2026-01-01T00:00:00.000Z'};
+  const isLeft = () =>
+    toldMoney(db, answered({paid: [paidWhat]}), 'paid', ON_SITE, {wentToEnter}).length > 0;
+  expect(isLeft()).toBe(true);
   db.update(teamPayouts).set({member_id: 'crew'}).run();
   expect(known()).toBe(cash_op_id);
+  expect(isLeft()).toBe(false);
 });
 
 test('a payment is looked for on the day that he names, and entered there', () => {

@@ -57,7 +57,11 @@ function hasCome(
   since: string,
   {words}: ToldSum,
   others: readonly Money[],
+  crew?: string,
 ): boolean {
+  // The form of a payout has none of them.
+  const isPaidOut = and(eq(teamPayouts.member_id, crew ?? ''), gt(teamPayouts.created_at, since));
+  if (crew && hasAny(db, teamPayouts, isPaidOut)) return true;
   const isHis = sql`instr(${cashOps.note}, ${words}) > 0`;
   const isPaid = and(gt(cashOps.created_at, since), isNull(cashOps.purchase_id));
   if (told === 'paid') return hasLive(db, cashOps, and(isPaid, isHis));
@@ -251,11 +255,13 @@ export function toldMoney(
     const since = wentToEnter[key];
     const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
     const changesPurchase = rest.is_return || (told === 'bought' && was_sum !== null);
+    const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const isDone =
       since &&
-      (changesPurchase ? isPurchaseCorrected(db, since) : hasCome(db, told, since, rest, others));
+      (changesPurchase
+        ? isPurchaseCorrected(db, since)
+        : hasCome(db, told, since, rest, others, crew));
     if (isDone) return [];
-    const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const before = rest.is_return ? undefined : find({...rest, sum}, crew);
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
     const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;
