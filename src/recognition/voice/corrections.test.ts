@@ -172,6 +172,17 @@ test.each([
   },
 );
 
+test('«в ванной было шесть» leads to what was done in that room', () => {
+  const {db, socket, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [], {room: 'ванная'})());
+  book(dictate('2026-03-09T17:10:00.000Z', [[breaker, 5]], [], {room: 'коридор'})());
+  const told: Told = [['', 6, {is_correction: true, room: 'ванная'}]];
+  const day = dictate('2026-03-10T08:00:00.000Z', told, [])();
+  const {known, clear} = toldBefore(db, day, day.start.items[0]!);
+  expect(known).toMatchObject([{card: socket, is: {qty: 6}}]);
+  expect(clear).toBe(known[0]);
+});
+
 test('a payment that was told alone is done once it is entered from there', () => {
   const {db, deps, garage, dictate} = openToldDays();
   const paid = [{words: 'дали аванс', sum: 5000_00}];

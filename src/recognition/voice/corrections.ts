@@ -201,7 +201,7 @@ function toldWithin(
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
 }
 
-/** Who names the old figure may leave out the work, or be heard with a wrong one. */
+/** Who names the old figure may leave out the work, or be heard with a wrong one; «в ванной было шесть» names its room. */
 function ofOtherWork(
   db: Database,
   dictation: Dictation,
@@ -209,12 +209,14 @@ function ofOtherWork(
   said: Said,
   days?: number,
 ): ToldBefore[] {
-  if (line.work_match === undefined || said.was === null) return [];
+  const {room} = said.inBooks;
+  const isOfRoom = said.was === null;
+  if (line.work_match === undefined || (isOfRoom && (line.work_match || !room))) return [];
   const works = mapById(pricedWorks(db, said.inBooks.site.id));
   const told = toldSoFar(db, dictation, line, days, [...works.keys()]);
   return told
     .map(one => ({...one, ...asSaid(one, told, said), work: works.get(one.card)}))
-    .filter(({isFit}) => isFit);
+    .filter(one => one.isFit && (!isOfRoom || isSameRoom(one.room, room)));
 }
 
 /** Whether he may mean the price of all such work here: not where he named another object, or a volume that was wrong. */
