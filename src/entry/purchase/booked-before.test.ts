@@ -14,6 +14,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {repeatedEntries} from '#/ledger/money/repeated';
+import {listTrash} from '#/ledger/trash/trash';
 import {enqueueCode, enqueueInstead, enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
@@ -264,6 +265,15 @@ test.each<[Road, Road, string[]]>([
   const {id} = found(null, input())!;
   expect(getPurchaseForEdit(db, id)?.photos).toEqual(photos);
   expect(card(cable)).toEqual(before);
+});
+
+test('what was told with a thing more and taken for booked can be brought back', () => {
+  const {db, deps, input, book, found} = pocket();
+  book(null, input());
+  const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+  const told = enqueueJob(db, {payload_uri: null, context}, deps);
+  takeForBooked(db, told, found(null, input())!.id, deps);
+  expect(listTrash(db, deps)).toMatchObject([{kind: 'job'}]);
 });
 
 test.each([

@@ -34,7 +34,7 @@ import {
   materialKey,
   materialOf,
 } from '#/ledger/buying/same-purchase';
-import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
+import {discardJob, getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {opLike} from '#/ledger/money/repeated';
 import {materialForRevert} from '#/ledger/stock/materials';
@@ -52,6 +52,8 @@ export function takeForBooked(
   deps: ServiceDeps,
 ): string {
   const job = getJob(tx, jobId);
+  // What was told may hold more than the purchase.
+  if (job?.kind === 'voice_receipt') discardJob(tx, jobId, deps);
   const photo_uris = job?.kind === 'receipt' ? jobFiles(job) : [];
   const booked = getPurchaseForEdit(tx, purchaseId);
   if (!booked || booked.photos.length > 0 || photo_uris.length === 0) return purchaseId;
