@@ -33,6 +33,21 @@ test('a sack holds what was counted for it at the latest receipt', () => {
   expect(boughtPack(db, glue)).toBe(25);
 });
 
+test('sacks of which nobody has named the sum tell by their card', () => {
+  const {db, deps, material} = openBooks();
+  const putty = material();
+  const told = receiptItem({material_match: putty, qty: 2, unit: 'мешок', price: null});
+  const llm_raw = JSON.stringify({...RECEIPT, total: 1267_00, items: [told]});
+  const items = [{material_id: putty, qty: 50, price: 25_34}];
+  const bought = {doc_date: '2026-03-10', items, source: 'voice_llm', llm_raw} as const;
+  const id = createManualPurchase(db, bought, deps);
+  expect(boughtPack(db, putty)).toBe(25);
+  // One went back.
+  deps.at('2026-03-11T12:00:00.000Z');
+  updatePurchase(db, id, {...bought, items: [{...items[0]!, qty: 25}]}, deps);
+  expect(boughtPack(db, putty)).toBe(25);
+});
+
 test.each([0, 1500_00])('lines of one sum don’t tell what a coil of one of them holds: %s', sum => {
   const {db, deps, material, object} = openBooks();
   const [cable, box] = [material(), material()];

@@ -3,7 +3,8 @@ import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
-import {groupBy, MONEY_TOLERANCE, roundQty} from '#/domain';
+import {groupBy, isMeasure, MONEY_TOLERANCE, roundQty, unitsAgree} from '#/domain';
+import type {ReceiptItem} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
 /** Metres cut off a coil tell nothing of it, and are bought more often. */
@@ -46,7 +47,8 @@ export function boughtPack(db: Database, materialId: string): Quantity | null {
     .orderBy(sql`${deleted_at} is not null`, desc(deleted_at), desc(doc_date), desc(created_at))
     .all();
   const packs = [...groupBy(versions, version => version.created_at).values()].flatMap(same =>
-    same.flatMap(packIn).slice(0, 1),
+    // Of what has no sum only the first version has as many sacks as he told.
+    same.flatMap((one, at) => packIn(one, at === same.length - 1 && materialId)).slice(0, 1),
   );
   const latestPacks = packs.slice(0, LATEST_PACKS);
   return latestPacks.sort((a, b) => b.qty - a.qty)[0]?.pack ?? null;
@@ -58,11 +60,18 @@ interface Counted {
   amount: Money;
 }
 
-function packIn({answer, qty, amount}: Counted): {qty: Quantity; pack: Quantity}[] {
+function packIn(
+  {answer, qty, amount}: Counted,
+  card: string | false,
+): {qty: Quantity; pack: Quantity}[] {
   const {data} = ReceiptResultSchema.safeParse(storedJson(answer));
-  const ofSum = data?.items.filter(line => Math.abs(line.amount - amount) < MONEY_TOLERANCE) ?? [];
-  const [printed, ...others] = ofSum;
-  // Nothing that a customer brings has a sum, and another line's may be the same.
-  if (!printed || others.length > 0 || amount === 0) return [];
+  const isPack = (unit: string) => !isMeasure(unit) && !unitsAgree(unit, 'шт');
+  const isIt = (line: ReceiptItem) =>
+    line.amount > 0
+      ? Math.abs(line.amount - amount) < MONEY_TOLERANCE
+      : line.material_match === card && isPack(line.unit);
+  const [printed, ...others] = data?.items.filter(isIt) ?? [];
+  // Another line's sum may be the same.
+  if (!printed || others.length > 0) return [];
   return printed.qty > 0 && printed.qty < qty ? [{qty, pack: roundQty(qty / printed.qty)}] : [];
 }
