@@ -54,7 +54,9 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   // The price is that of all work on the object only if he says so.
   const isPrice = isPriceOpen && (chosen === OBJECT_PRICE || known.length === 0);
   const told = isPrice ? undefined : (known.find(one => keyOf(one) === chosen) ?? clear);
-  const right = spoken === null ? qtyWithUnit(correctedQty(line), unit) : formatRub(spoken);
+  const doubt = unitDoubt(line.unit, unit, 'вы сказали', price ? 'в прайсе' : undefined);
+  const said = qtyWithUnit(correctedQty(line), doubt ? line.unit : unit);
+  const right = spoken === null ? said : formatRub(spoken);
   const [isOpenOnly] = useDbQuery(() => told !== undefined && !canCorrect(db, told), [db, told]);
   const [staying] = useDbQuery(
     () => (told && !isWhole && !isOpenOnly ? staysThere(db, told) : []),
@@ -94,9 +96,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
         <Muted>Исправлено.</Muted>
       ) : (
         <>
-          <Warning
-            text={unitDoubt(line.unit, unit, 'вы сказали', price ? 'в прайсе' : undefined)}
-          />
+          <Warning text={doubt} />
           {known.length > 0 ? (
             <Choice
               label="Что вы поправляете?"

@@ -726,6 +726,21 @@ test('material that was told in portions leads to each of them, which opens with
   expect(entry).toMatchObject({qty: {[socket]: '5'}, wo: {[cable]: '3'}, note: 'Зал'});
 });
 
+test.each([
+  ['кг', 30, 30],
+  // What a sack holds only he knows: he types it in the record.
+  ['мешок', 2, 25],
+])('material that is corrected in «%s», %d of it, is to be %d кг', (unit, qty, right) => {
+  const {db, material, buy, dictate, book} = openToldDays();
+  const putty = material({name: 'Шпаклёвка', unit: 'кг'});
+  buy(putty, 100, 25_00);
+  book(dictate('2026-03-09T17:00:00.000Z', [], [[putty, 25, {unit: 'кг'}]])());
+  const wrong: Told = [[putty, qty, {unit, is_correction: true, was_qty: 1}]];
+  const day = dictate('2026-03-10T08:00:00.000Z', [], wrong)();
+  const {known} = toldBefore(db, day, day.start.writeoffs[0]!);
+  expect(known.map(one => [one.qty, one.is.qty])).toEqual([[25, right]]);
+});
+
 test('a work that was not done at all is corrected once its record is deleted', () => {
   const {db, deps, socket, dictate, book} = openToldDays();
   const tell = (room: string) =>

@@ -1,7 +1,17 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
+import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {kopecksToInput, mapById, roundQty, siteMeant, sitesCalled, totalQty} from '#/domain';
+import {
+  countsAs,
+  kopecksToInput,
+  mapById,
+  roundQty,
+  siteMeant,
+  sitesCalled,
+  totalQty,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
@@ -60,9 +70,17 @@ const recordsIn = (room: Room, told: readonly ToldSoFar[]) =>
       (!room || isSameRoom(one.room, room)) && told.findIndex(({id}) => id === one.id) === at,
   );
 
+/** Two sacks are not two kilos: how many they are is typed in the record. */
+function isInPacks(db: Database, line: ToldLine): boolean {
+  const card = line.material_id && findRow(db, materials, line.material_id);
+  return card ? correctedQty(line) > 0 && !countsAs(line.unit, card.unit) : false;
+}
+
 /** What a correction says, whichever record it speaks of. */
 function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: ToldLine) {
-  const {was = null, room: wrongRoom = null, day: wrongDay = null} = line.corrects ?? {};
+  const {room: wrongRoom = null, day: wrongDay = null} = line.corrects ?? {};
+  const isUncounted = isInPacks(db, line);
+  const was = isUncounted ? null : (line.corrects?.was ?? null);
   const {spoken = null, room = result.room} = line;
   const isPrice = spoken !== null;
   const isWhole = isWholeRecord(line);
@@ -72,7 +90,7 @@ function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: T
   return {
     was,
     isTotal: line.isTotal === true,
-    qty: isWhole ? 0 : correctedQty(line),
+    qty: isWhole || isUncounted ? 0 : correctedQty(line),
     spoken,
     inBooks: {
       room: wrongRoom ?? room,
@@ -90,7 +108,11 @@ function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: T
     },
     // «Были на котельной, а не на даче» names no volume, and takes none away.
     isQtyRight:
-      isWhole || isPrice || Boolean(wrongDay) || (was === null && Boolean(result.site) && isAlone),
+      isWhole ||
+      isUncounted ||
+      isPrice ||
+      Boolean(wrongDay) ||
+      (was === null && Boolean(result.site) && isAlone),
     // «Вчера было не на даче, а у Ольги»: where it belongs says nothing of where it stands.
     isOnlySite:
       was === null && correctedQty(line) === 0 && !isPrice && Boolean(result.site) && isAlone,
