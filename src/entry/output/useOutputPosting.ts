@@ -37,7 +37,7 @@ export function useOutputPosting(
   {works, writeoffs, jobId, setPosted, leaveOut}: Filled,
 ): () => void {
   const db = useWorkspaceDb();
-  const {edited} = opened;
+  const {edited, saved} = opened;
   const {entry} = state;
   const book = useBookingInPlaceOf(jobId);
   const askToBook = useWorkQuestion();
@@ -64,9 +64,12 @@ export function useOutputPosting(
     const entered = outputInput(state, works.lines, writeoffs.lines, null);
     const typedAt = typedFromMemory(entered.work_date, seedDeps.now());
     const said_at = jobId ? getJob(db, jobId)?.created_at : typedAt;
+    // Who repeats the work of another day knows that it is there.
+    const isOfOther = saved && saved.output.work_date !== entered.work_date;
+    const left_out = isOfOther ? [saved.output.id] : [];
     askToBook({
       day: parseRuDate(entry.date),
-      work: edited ? [] : [{...entered, said_at}],
+      work: edited ? [] : [{...entered, said_at, left_out}],
       warnings: writeoffs.warnings,
       advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
       spent: writeoffs.spent,

@@ -296,7 +296,7 @@ function LastDay({dictation, isAll}: {dictation: Dictation; isAll: boolean}) {
   const [records] = useDbQuery(() => meantAgain(db, dictation), [db, dictation], {still: true});
   const jobId = isAll && records.length === 1 ? job.id : undefined;
   return records.map(({id: copyId, work_date, note, total}) => {
-    const params = {copyId, jobId, workDate: capturedOn(job)};
+    const params = {copyId, jobId, workDate: capturedOn(job), room: note ?? undefined};
     return (
       <Button
         key={copyId}

@@ -156,26 +156,24 @@ export function FinishDictation({
     askDespite(
       'На том ли объекте?',
       siteDoubt && hasUnbooked(draft) ? [siteDoubt.text] : [],
-      {text: 'Оставить здесь', onPress: askAboutMoney},
+      {text: 'Оставить здесь', onPress: () => askAboutMoney()},
       // A correction may be all that he told of the other one.
       siteDoubt && !draft.items.some(line => line.corrects) ? waysTo(siteDoubt.buttons) : {},
     );
-  const askAboutMoney = () => {
-    const texts = left.map(({text}) => text);
-    const closeRepeats = () =>
-      left.forEach(({again}) => again && discardJob(db, again.id, seedDeps));
+  // Of a payment and a purchase, one may be in the books already.
+  const askAboutMoney = ([first, ...others] = left): void => {
+    if (!first) return askAboutPrices();
+    const {again, correct, button, text} = first;
+    const closeRepeat = () => again && discardJob(db, again.id, seedDeps);
     const proceed = {
       text: 'Уже внесено',
-      onPress: () => attempt(closeRepeats) && askAboutPrices(),
+      onPress: () => attempt(closeRepeat) && askAboutMoney(others),
     };
-    const ways = left
-      .slice(0, 1)
-      .flatMap(({correct, button}) => (correct ? [correct, button] : button))
-      .map(({onPress, ...way}) => ({
-        ...way,
-        onPress: () => (onPress(), (isPosting.current = true)),
-      }));
-    askDespite('Внесите и это', texts, proceed, waysTo(ways));
+    const ways = (correct ? [correct, button] : [button]).map(({onPress, ...way}) => ({
+      ...way,
+      onPress: () => (onPress(), (isPosting.current = true)),
+    }));
+    askDespite('Внесите и это', [text], proceed, waysTo(ways));
   };
   const askAboutPrices = () => {
     if (!hasWork(draft)) return post(draft);
