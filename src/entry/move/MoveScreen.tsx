@@ -5,6 +5,7 @@ import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
+import {ownStock} from '#/ledger/stock/elsewhere';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {MoveInput} from '#/ledger/stock/moves';
 import {createMove, updateMove} from '#/ledger/stock/moves';
@@ -95,6 +96,12 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     return places.filter(({id, status}) => status === 'active' || lying?.has(id));
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
   }, [db, material, places, version]);
+  // What lies there is offered first.
+  const absent = useMemo(() => {
+    const lying = new Set(from === undefined ? [] : ownStock(db, from).map(({id}) => id));
+    return new Set(materials.flatMap(({id}) => (lying.has(id) ? [] : id)));
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
+  }, [db, from, materials, version]);
   const move = material ? readMove(entry, date.iso) : null;
   const save = useSave((input: MoveInput) => {
     if (edited) updateMove(db, edited.id, input, seedDeps);
@@ -116,6 +123,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
       <Card>
         <MaterialPicker
           materials={materials}
+          taken={absent}
           value={entry.material_id}
           onChange={id => enter({material_id: id})}
         />

@@ -26,7 +26,7 @@ import {
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
-import {hadOtherDevice} from '#/ledger/stock/elsewhere';
+import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
 import {workTypes} from './norm-material';
@@ -313,18 +313,18 @@ function inWords(output: Entry, {items, writeoffs}: OutputDetails, here: Sums): 
  */
 function daysOfOneSum(db: Database, isWanted: SQL | undefined) {
   const {object_id: object, work_date, total} = outputs;
-  const mayBePair = hadOtherDevice(db);
+  const mayBePair = sql<number>`max(${HAD_OTHER_DEVICE})`;
   return db
-    .select({object, days: packed(work_date), sums: packed<Money>(total)})
+    .select({object, days: packed(work_date), sums: packed<Money>(total), mayBePair})
     .from(outputs)
     .where(isWanted)
     .groupBy(object)
     .all()
-    .flatMap(({object, days, sums}) =>
+    .flatMap(({object, days, sums, mayBePair}) =>
       [...groupBy([...days.keys()], i => sums[i]!)].flatMap(([sum, same]) => {
         if (same.length === 1) return [];
         const dates = same.map(i => days[i]!).sort();
-        const isPair = mayBePair && dates.length === 2 && dayFrom(dates[0]!, 1) === dates[1];
+        const isPair = mayBePair === 1 && dates.length === 2 && dayFrom(dates[0]!, 1) === dates[1];
         const often = dates.filter((date, i) => isPair || date === dates[i - 1]);
         return often.map(date => ({object, date, sum, isPair}));
       }),

@@ -230,7 +230,7 @@ export function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): st
 }
 
 /** What lies at a place. What was bought for another object isn't what is missing here. */
-function ownStock(db: Database, place: PlaceId) {
+export function ownStock(db: Database, place: PlaceId) {
   const {id, name, unit, is_reusable, deleted_at} = materials;
   const {material_id, object_id, own_qty} = materialStock;
   return db

@@ -169,6 +169,10 @@ test.each([
     expect(clear !== undefined).toBe(isClear);
     const {params} = formToCorrect(db, line!, known[0]!, deps);
     expect(openOutput(db, params, '2026-03-10')!.start.entry.qty).toEqual({[works.breaker]: '160'});
+    const onOther: Told = [[named && works.socket, 21, {is_correction: true, was_qty: 12}]];
+    const other = dictate('2026-03-10T18:00:00.000Z', onOther, [])();
+    const [there] = toldBefore(db, other, other.start.items[0]!).known;
+    expect(there).toMatchObject({card: garageSocket, is: {qty: 21, object_id: garage}});
   },
 );
 

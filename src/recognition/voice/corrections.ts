@@ -15,7 +15,7 @@ import {
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
-import {getObject} from '#/ledger/objects/objects';
+import {getObject, listObjects} from '#/ledger/objects/objects';
 import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import {getOutputDetails} from '#/ledger/output/outputs';
@@ -234,7 +234,10 @@ function ofOtherWork(
   const {room} = said.inBooks;
   const isOfRoom = said.was === null;
   if (line.work_match === undefined || (isOfRoom && (line.work_match || !room))) return [];
-  const works = mapById(pricedWorks(db, said.inBooks.site.id));
+  const {site: here} = said.inBooks;
+  // He may have chosen the neighbour's flat.
+  const sites = isOfRoom ? [here] : [here, ...listObjects(db).filter(({id}) => id !== here.id)];
+  const works = mapById(sites.flatMap(({id}) => pricedWorks(db, id)));
   const told = toldSoFar(db, dictation, line, days, [...works.keys()]);
   return told
     .map(one => ({...one, ...asSaid(one, told, said), work: works.get(one.card)}))
