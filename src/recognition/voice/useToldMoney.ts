@@ -143,11 +143,15 @@ export function useToldMoney(
         router.push(confirmationOf(waiting ?? boughtApart(db, job, entry, place, seedDeps)));
       },
     };
-    const isPayment = like?.category === 'customer_payment' && !corrects;
+    // It may be the very one, which went to another customer.
+    const isElsewhere = like?.object_id && objectId && like.object_id !== objectId;
+    const mayBeIt =
+      like?.category === 'customer_payment' || (isElsewhere && like.purchase_id === like.id);
     return {
       ...{key, words, text: textOf(entry), isEntered: entered !== undefined, again},
       button: toWaiting || wayTo(corrects ? correction : title, params),
-      ...(isPayment && {correct: wayTo(correction, {editId: like.id, objectId, note: words})}),
+      ...(mayBeIt &&
+        !corrects && {correct: wayTo(correction, {editId: like.id, objectId, note: words})}),
     };
   });
 }
