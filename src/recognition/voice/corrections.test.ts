@@ -171,8 +171,14 @@ test.each([
     expect(openOutput(db, params, '2026-03-10')!.start.entry.qty).toEqual({[works.breaker]: '160'});
     const onOther: Told = [[named && works.socket, 21, {is_correction: true, was_qty: 12}]];
     const other = dictate('2026-03-10T18:00:00.000Z', onOther, [])();
-    const [there] = toldBefore(db, other, other.start.items[0]!).known;
-    expect(there).toMatchObject({card: garageSocket, is: {qty: 21, object_id: garage}});
+    const there = toldBefore(db, other, other.start.items[0]!);
+    expect(there.known[0]).toMatchObject({card: garageSocket, is: {qty: 21, object_id: garage}});
+    // Of a work that he hasn't named, only he knows whether it is another customer's.
+    expect(there.clear !== undefined).toBe(Boolean(named));
+    const price = {is_correction: true, was_qty: 12, spoken_price: 400_00};
+    const dearer = dictate('2026-03-10T18:10:00.000Z', [[named && works.socket, 12, price]], [])();
+    const {known: priced} = toldBefore(db, dearer, dearer.start.items[0]!);
+    expect(priced.map(one => one.object_id)).not.toContain(garage);
   },
 );
 

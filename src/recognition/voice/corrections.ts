@@ -3,15 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {findRow} from '#/db/find-row';
 import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {
-  countsAs,
-  kopecksToInput,
-  mapById,
-  roundQty,
-  siteMeant,
-  sitesCalled,
-  totalQty,
-} from '#/domain';
+import {countsAs, kopecksToInput, roundQty, siteMeant, sitesCalled, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
@@ -20,15 +12,16 @@ import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import {getOutputDetails} from '#/ledger/output/outputs';
 import {isOtherRoom} from '#/ledger/output/same-room';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
+import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {carriedSoFar} from '#/ledger/stock/given-material';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
-import type {Dictation, PricedWork, ToldLine, ToldSoFar} from './dictation';
+import type {Dictation, ToldLine, ToldSoFar} from './dictation';
 import {
   correctedQty,
   isCorrected,
   LAST_BILLS,
   openDictation,
-  pricedWorks,
   storeDraft,
   toldSoFar,
 } from './dictation';
@@ -43,7 +36,7 @@ import {toldMoney} from './told-money';
 export interface ToldBefore extends ToldSoFar {
   is: Pick<ToldSoFar, 'qty' | 'price' | 'room' | 'day' | 'object_id' | 'object'>;
   /** Where it isn't the one that he was heard with. */
-  work?: PricedWork;
+  work?: PriceLine;
   /** It has the figure that was wrong, if he names one. */
   isFit: boolean;
   /** How much speaks for it. */
@@ -218,7 +211,9 @@ function toldWithin(
   const [first, second] = known;
   // A price for which only the object speaks may be that of all its work.
   const isNamed = first && first.likelihood > (spoken === null ? 0 : 2);
-  const isHeard = own.length === 0 || own.includes(first!);
+  // Another customer may have the same figure for another work.
+  const isHeard =
+    own.includes(first!) || (own.length === 0 && first?.object_id === inBooks.site.id);
   const isClear = first?.isFit && isNamed && isHeard && first.likelihood !== second?.likelihood;
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
 }
@@ -231,13 +226,16 @@ function ofOtherWork(
   said: Said,
   days?: number,
 ): ToldBefore[] {
-  const {room} = said.inBooks;
+  const {room, site, isOnlyThere} = said.inBooks;
   const isOfRoom = said.was === null;
   if (line.work_match === undefined || (isOfRoom && (line.work_match || !room))) return [];
-  const {site: here} = said.inBooks;
   // He may have chosen the neighbour's flat.
-  const sites = isOfRoom ? [here] : [here, ...listObjects(db).filter(({id}) => id !== here.id)];
-  const works = mapById(sites.flatMap(({id}) => pricedWorks(db, id)));
+  const others = isOfRoom || isOnlyThere ? [] : listObjects(db);
+  const prices = listObjectPrices(
+    db,
+    [site, ...others].map(({id}) => id),
+  );
+  const works = new Map([...prices.values()].flat().map(work => [work.object_work_id, work]));
   const told = toldSoFar(db, dictation, line, days, [...works.keys()]);
   return told
     .map(one => ({...one, ...asSaid(one, told, said), work: works.get(one.card)}))
