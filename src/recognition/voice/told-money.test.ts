@@ -15,7 +15,7 @@ import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts'
 import {boughtApart} from './bought-days';
 import {siteOfMoney} from './other-object';
 import type {ToldEntry} from './told-money';
-import {billPaid, toldDay, toldMoney} from './told-money';
+import {billPaid, isOfWhole, toldDay, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
 const ON_SITE = {day: DAY, objectId: 'site'};
@@ -223,6 +223,22 @@ test('a purchase is known by its sum or that of one material, without a sum by i
   expect([left(null), left(500_00), left(3200_00)]).toEqual([1, 0, 1]);
   buy(material({name: 'Краска'}), 1, 640_00, null, {doc_date: DAY});
   expect([left(null), left(3200_00)]).toEqual([0, 1]);
+});
+
+test('a corrected sum is that of the whole purchase, or of its dearest line', () => {
+  const {db, deps, material} = openBooks();
+  const lines = [
+    ['Кабель', 9500_00],
+    ['Изолента', 500_00],
+  ] as const;
+  const items = lines.map(([name, price]) => ({material_id: material({name}), qty: 1, price}));
+  createManualPurchase(db, {doc_date: DAY, items}, deps);
+  const corrected = [10_000_00, 9500_00].map(was_sum => {
+    const bought = [{words: 'кабель', sum: 9000_00, was_sum}];
+    const [told] = toldMoney(db, answered({bought}), 'bought', ON_SITE, {});
+    return [told!.corrects?.amount, isOfWhole(told!)];
+  });
+  expect(corrected).toEqual([[10_000_00, true], [10_000_00, false]]); // prettier-ignore
 });
 
 test('one receipt knows each of its lines by its sum, once', () => {

@@ -202,6 +202,12 @@ export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money
   return bill && others.length === 0 ? bill.rest : null;
 }
 
+/** Whether all of a purchase has cost another sum, and not one of its lines, which may cost nearly as much. */
+export function isOfWhole({was_sum, corrects}: Pick<ToldEntry, 'was_sum' | 'corrects'>): boolean {
+  const [least, most] = aboutSum(was_sum ?? 0);
+  return corrects?.purchase_id ? corrects.amount >= least && corrects.amount <= most : false;
+}
+
 /** What was told of payments or purchases, without what was entered from here. */
 export function toldMoney(
   db: Database,

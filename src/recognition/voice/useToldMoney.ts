@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {dayInWords, formatRub, isAboutSame, kopecksToInput} from '#/domain';
+import {dayInWords, formatRub, kopecksToInput} from '#/domain';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
@@ -12,7 +12,7 @@ import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {siteOfMoney} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
-import {billPaid, toldDay, toldMoney} from './told-money';
+import {billPaid, isOfWhole, toldDay, toldMoney} from './told-money';
 
 interface Form {
   advice: string;
@@ -115,15 +115,13 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew, waiting, again, was_sum} = entry;
+    const {objectId, is_expense, crew, waiting, again} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
-    // One line of it may be meant.
-    const isWhole = was_sum && corrects?.purchase_id && isAboutSame(was_sum, corrects.amount);
-    const total = isWhole ? amount : undefined;
+    const total = isOfWhole(entry) ? amount : undefined;
     const params = corrects ? {editId: corrects.id, amount, total, note: words} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
