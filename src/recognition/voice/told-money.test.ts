@@ -5,6 +5,7 @@ import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {deletePayoutCash} from '#/ledger/money/payout-cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -142,6 +143,9 @@ test('money for a crew is known for a payout to it', () => {
   db.update(teamPayouts).set({member_id: 'crew'}).run();
   expect(known()).toBe(cash_op_id);
   expect(isLeft()).toBe(false);
+  // Cancelled, as with a wrong sum, it is still to be paid.
+  deletePayoutCash(db, cash_op_id, deps.now());
+  expect(isLeft()).toBe(true);
 });
 
 test('a payment is looked for on the day that he names, and entered there', () => {

@@ -1,4 +1,4 @@
-import {and, between, eq, exists, gt, isNull, lte, not, or, sql} from 'drizzle-orm';
+import {and, between, eq, exists, gt, inArray, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {isNearDay} from '#/db/near-day';
@@ -59,9 +59,11 @@ function hasCome(
   others: readonly Money[],
   crew?: string,
 ): boolean {
-  // The form of a payout has none of them.
-  const isPaidOut = and(eq(teamPayouts.member_id, crew ?? ''), gt(teamPayouts.created_at, since));
-  if (crew && hasAny(db, teamPayouts, isPaidOut)) return true;
+  // The form of a payout has none of them. One that was cancelled stays there without its money.
+  const {member_id, cash_op_id, created_at} = teamPayouts;
+  const isPaidOut = and(eq(member_id, crew ?? ''), gt(created_at, since));
+  const paidOut = db.select({cash_op_id}).from(teamPayouts).where(isPaidOut);
+  if (crew && hasLive(db, cashOps, inArray(cashOps.id, paidOut))) return true;
   const isHis = sql`instr(${cashOps.note}, ${words}) > 0`;
   const isPaid = and(gt(cashOps.created_at, since), isNull(cashOps.purchase_id));
   if (told === 'paid') return hasLive(db, cashOps, and(isPaid, isHis));
