@@ -16,7 +16,7 @@ import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts'
 import {boughtApart} from './bought-days';
 import {siteOfMoney} from './other-object';
 import type {ToldEntry} from './told-money';
-import {billPaid, isOfWhole, toldDay, toldMoney} from './told-money';
+import {billPaid, formOf, isOfWhole, toldDay, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
 const ON_SITE = {day: DAY, objectId: 'site'};
@@ -243,6 +243,13 @@ test('a corrected sum is that of the whole purchase, or of its dearest line', ()
     return [told!.corrects?.amount, isOfWhole(told!)];
   });
   expect(corrected).toEqual([[10_000_00, true], [10_000_00, false]]); // prettier-ignore
+  const gloves = {kind: 'out', category: 'other', note: 'перчатки', op_date: DAY} as const;
+  createCashOp(db, {...gloves, amount: 700_00}, deps);
+  const forms = [9500_00, 700_00].map(was_sum => {
+    const bought = [{words: 'кабель и перчатки', sum: 800_00, was_sum}];
+    return formOf(toldMoney(db, answered({bought}), 'bought', ON_SITE, {})[0]!, 'bought');
+  });
+  expect(forms).toEqual(['bought', 'paid']);
 });
 
 test('one receipt knows each of its lines by its sum, once', () => {

@@ -204,6 +204,20 @@ export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money
   return bill && others.length === 0 ? bill.rest : null;
 }
 
+export type ToldForm = ToldMoney | 'payout' | 'returned' | 'corrected';
+
+/** In which it is entered, or put right. */
+export function formOf(entry: ToldEntry, told: ToldMoney): ToldForm {
+  const {is_return, was_sum, entered, corrects, crew} = entry;
+  if (is_return) return 'returned';
+  // Entered as a new one, it would stand there twice.
+  if (told === 'bought' && was_sum && !entered && !corrects) return 'corrected';
+  const isPayout = corrects ? corrects.category === 'brigade_payout' : crew;
+  if (isPayout) return 'payout';
+  // Gloves are bought, too, but stand there as an expense.
+  return corrects && !corrects.purchase_id ? 'paid' : told;
+}
+
 /** Whether all of a purchase has cost another sum, and not one of its lines, which may cost nearly as much. */
 export function isOfWhole({was_sum, corrects}: Pick<ToldEntry, 'was_sum' | 'corrects'>): boolean {
   const [least, most] = aboutSum(was_sum ?? 0);

@@ -11,8 +11,8 @@ import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {siteOfMoney} from './other-object';
-import type {Entered, ToldEntry} from './told-money';
-import {billPaid, isOfWhole, toldDay, toldMoney} from './told-money';
+import type {Entered, ToldEntry, ToldForm} from './told-money';
+import {billPaid, formOf, isOfWhole, toldDay, toldMoney} from './told-money';
 
 interface Form {
   advice: string;
@@ -22,7 +22,7 @@ interface Form {
   pathname: '/cash/new' | '/team/reports' | '/purchase/new' | '/stock-history';
 }
 
-const FORMS: Record<ToldMoney | 'payout' | 'returned' | 'corrected', Form> = {
+const FORMS: Record<ToldForm, Form> = {
   paid: {
     advice: 'Оплату, аванс или расход внесите в форме: голосом они не записываются.',
     title: 'Платёж / расход',
@@ -74,15 +74,6 @@ export interface ToldCard extends Pick<ToldEntry, 'again'> {
 export const isSettled = ({words, isEntered}: ToldCard): boolean => words === '' || isEntered;
 
 type ToldButton = {title: string; icon: IconName; onPress: () => void};
-
-function formOf(entry: ToldEntry, told: ToldMoney): keyof typeof FORMS {
-  const {is_return, was_sum, entered, corrects, crew} = entry;
-  if (is_return) return 'returned';
-  // Entered as a new one, it would stand there twice.
-  if (told === 'bought' && was_sum && !entered && !corrects) return 'corrected';
-  const isPayout = corrects ? corrects.category === 'brigade_payout' : crew;
-  return isPayout ? 'payout' : told;
-}
 
 /** What was told of money beside the work, and the way to enter it. */
 export function useToldMoney(
