@@ -55,11 +55,12 @@ async function signInAsOwner(page: Page, standIn: ControlledStandIn): Promise<vo
 
 /** What the model will read on the receipt, and hear in the dictation. */
 async function scriptModel(owner: Page, standIn: ControlledStandIn): Promise<void> {
-  const {cable, lines} = await owner.evaluate(name => {
+  const {cable, clips, lines} = await owner.evaluate(name => {
     const idOf = (table: string, named: string) =>
       app.expoDb.getAllSync<{id: string}>(`SELECT id FROM ${table} WHERE name = ?`, [named])[0]!.id;
     const lines = app.ledger.listObjectPrice(app.appDb, idOf('objects', 'Дом'));
-    return {cable: idOf('materials', name), lines};
+    const [cable, clips] = [name, 'Дюбель-хомут'].map(one => idOf('materials', one));
+    return {cable: cable!, clips: clips!, lines};
   }, CABLE);
   const bought = {name: 'ВВГ 3х1,5', material_match: cable, qty: 200, unit: 'м', price: 50_00};
   standIn.model.script('receipt', {...RECEIPT, items: [receiptItem(bought)]});
@@ -72,6 +73,7 @@ async function scriptModel(owner: Page, standIn: ControlledStandIn): Promise<voi
     items: [said(LAYING, 100, 'м'), said(SOCKET, 10, 'шт')],
     writeoffs: [
       {material_name: 'кабель', material_match: cable, qty: 104, unit: 'м', reason: 'названо'},
+      {material_name: 'хомуты', material_match: clips, qty: 0, unit: 'шт', reason: 'дал заказчик'},
     ],
     buys: [],
     warnings: [],
