@@ -70,9 +70,10 @@ test.each([
   ['в 17-й квартире', ['Садовая 5, кв. 17']],
   ['в квартире 17', ['Садовая 5, кв. 17']],
   ['в 18 квартире', []],
+  ['на Москворецкой 5', ['Москворецкая 5']],
   ['Садовая 5, кв. 17, у Игоря Петровича', ['Садовая 5, кв. 17']],
 ])('«%s» may mean %j: neighbours and namesakes are other customers', (said, meant) => {
-  const sites = [site('Заречная 5, дом', 'Сергей Николаевич'), site('Садовая 5, кв. 17', 'Игорь Петрович')]; // prettier-ignore
+  const sites = [site('Заречная 5, дом', 'Сергей Николаевич'), site('Садовая 5, кв. 17', 'Игорь Петрович'), site('Москворецкая 5')]; // prettier-ignore
   expect(sitesLike(said, sites).map(({name}) => name)).toEqual(meant);
 });
 

@@ -30,9 +30,9 @@ export interface Site {
 
 const wordsOf = ({name, customer_name, address}: Site) => [name, customer_name, address].join(' ');
 
-/** «В 12-й квартире», or «в квартире 12», is «кв. 12». */
+/** «В 12-й квартире», or «в квартире 12», is «кв. 12»; «Москворецкая 5» has none. */
 export const withFlat = (said: string): string =>
-  said.replaceAll(/(\d+)(?:-\p{L}+)?\s+кв\p{L}*|кв\p{L}*\.?\s*(\d+)/giu, 'кв. $1$2');
+  said.replaceAll(/(\d+)(?:-\p{L}+)?\s+кв\p{L}*|(?<!\p{L})кв\p{L}*\.?\s*(\d+)/giu, 'кв. $1$2');
 
 const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
 

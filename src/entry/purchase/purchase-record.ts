@@ -124,12 +124,14 @@ export function openPurchase(
 
 function openedForEdit(edited: PurchaseForEdit, total: Money | null): OpenedPurchase {
   const {purchase, photos} = edited;
-  const whole = atOnePrice(edited.items);
-  const sums = whole.map(({qty, price}) => qty * price);
-  const shares = total === null ? sums : inProportion(total, sums);
-  const items = whole.map((line, i) => {
-    return total === null ? line : {...line, price: shares[i]! / line.qty};
-  });
+  const items = atOnePrice(edited.items);
+  if (total !== null) {
+    const shares = inProportion(
+      total,
+      items.map(({qty, price}) => qty * price),
+    );
+    items.forEach((line, i) => (line.price = shares[i]! / line.qty));
+  }
   const start = {
     place: purchase.object_id,
     supplier: purchase.supplier ?? '',

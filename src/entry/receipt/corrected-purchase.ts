@@ -82,7 +82,10 @@ export function boughtOfTotal(
   return totalQty(known.map(({was: qty}) => ({qty}))) / (perPack ?? 1);
 }
 
-/** Of several purchases goods went back from one with so much, for that object, at the price he names, where so much still lies. */
+/**
+ * Of several purchases goods went back from one with so much, for that object, at the price he names, where so much still
+ * lies.
+ */
 function returnedFrom(
   db: Database,
   material: string,

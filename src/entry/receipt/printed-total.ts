@@ -86,7 +86,10 @@ export function withDiscount(lines: readonly ReceiptLine[], printed: Money): Rec
   return sharing(lines, printed, paid, paid.map(paidForLine));
 }
 
-/** What the total has beyond the priced lines was paid for the others: as much as their cards or such goods cost, else equal parts. */
+/**
+ * What the total has beyond the priced lines was paid for the others: as much as their cards or such goods cost, else
+ * equal parts.
+ */
 export function withRestOfTotal(
   lines: readonly ReceiptLine[],
   printed: Money | null,

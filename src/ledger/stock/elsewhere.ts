@@ -171,7 +171,7 @@ export function onOtherObjects(db: Database, place: PlaceId, materialId: string)
     .sort((a, b) => b.free - a.free);
 }
 
-/** What is typed as bought for the warehouse, while just as much lies on an object, may have been carried home from there. */
+/** What is typed as bought for the warehouse, while as much lies on an object, may have been carried home from there. */
 export function carriedHome(
   db: Database,
   items: readonly {material_id: string; qty: Quantity}[],
@@ -188,11 +188,9 @@ export function carriedHome(
     lying(first).find(({object}) =>
       others.every(item => lying(item).some(one => one.object === object)),
     );
-  return (
-    (there &&
-      `На объекте «${there.name}» лежит столько же. Если вы привезли остатки оттуда, закупку не вносите: откройте объект и переместите их на склад.`) ??
-    null
-  );
+  return there
+    ? `На объекте «${there.name}» лежит столько же. Если вы привезли остатки оттуда, закупку не вносите: откройте объект и переместите их на склад.`
+    : null;
 }
 
 /** What was brought to another object may have been used here; a crew has to give back what it holds first. */

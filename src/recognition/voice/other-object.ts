@@ -91,10 +91,10 @@ export function listToldWorks(
   const missing = missingObjectWorks(db, objectId).flatMap(({work_type_id: id, ...work}) =>
     work.price > 0 ? {...work, id} : [],
   );
-  const listed = pricedWorks(db, objectId);
+  const works = [...pricedWorks(db, objectId), ...missing];
+  const told = new Set(names.map(name => cardMeant(null, name, works)?.id));
   for (const {id, price} of missing) {
-    const isTold = names.some(name => cardMeant(null, name, [...listed, ...missing])?.id === id);
-    if (isTold) addKnownWorkToObject(db, objectId, id, price, deps);
+    if (told.has(id)) addKnownWorkToObject(db, objectId, id, price, deps);
   }
 }
 
