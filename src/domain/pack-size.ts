@@ -10,8 +10,11 @@ const IS_PACK = /\d\s*(кг|гр?|м?л|м²|м2)(?![\p{L}\d])/iu;
 /** Is used as one, whatever it is made of. */
 const SET = /набор|комплект/i;
 
-/** What one package or piece holds, where its name says it once: «Клей плиточный 25 кг», «Плинтус 2,5 м». */
-export function packSize(name: string, unit: string): number | null {
+/**
+ * What one package or piece holds, where its name says it once: «Клей плиточный 25 кг», «Плинтус 2,5 м». Of a length
+ * that only a coil has, `longest` has to allow for it.
+ */
+export function packSize(name: string, unit: string, longest = LONGEST_STICK): number | null {
   if (SET.test(name) && unitsAgree('шт', unit)) return null;
   const amounts = name.matchAll(
     /(?<![\p{L}\d.,])([\d.,хx*×]*\d)\s*(кг|л|м²|м2|м|шт)(?![\p{L}\d])/giu,
@@ -20,7 +23,15 @@ export function packSize(name: string, unit: string): number | null {
   const size = amount && more.length === 0 ? parseQty(amount[1]!) : null;
   if (!unitsAgree('м', unit)) return size;
   const length = amount ? size : Number(STICK.exec(name)?.[1] ?? 0) / 1000;
-  return length && length <= LONGEST_STICK ? length : null;
+  return length && length <= longest ? length : null;
+}
+
+const isCoil = (unit: string): boolean => /^бухт/i.test(unit.trim());
+
+/** «Кабель 3х2,5 (50 м)», where the paper counts coils of it, or the price is that of one. */
+export function coilLength(name: string, unit: string, isPriced = (_: number) => false) {
+  const length = packSize(name, 'м', Infinity);
+  return length && (isCoil(unit) || isPriced(length)) ? length : null;
 }
 
 /** Whether sacks and cans of it may pass for its measure; nobody counts cable by the coil. */

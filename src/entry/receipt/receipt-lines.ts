@@ -1,5 +1,6 @@
 import type {Money, Quantity} from '#/domain';
 import {
+  coilLength,
   countsAs,
   isDelivery,
   isFuel,
@@ -121,7 +122,7 @@ export function receiptLines(
   return items.map(({name, qty, confidence, ...item}, key) => {
     const written = receiptUnit(item.unit);
     const docUnit = written.docUnit ?? written.unit;
-    const measure = isInPacks(item.unit) ? usedIn(name) : undefined;
+    const measure = isInPacks(item.unit) ? usedIn(name, item.unit) : undefined;
     const units = measure ? {unit: measure, docUnit} : written;
     const booked = roundQty(qty);
     // Six lamps that were read as 6000 don't cost 15 kopecks each.
@@ -228,7 +229,8 @@ const isInPacks = (unit: string): boolean =>
  * Laminate is sold in packs and paint in cans, but used by what these hold. Paint that tells how far it goes is no
  * area.
  */
-function usedIn(name: string): string | undefined {
+function usedIn(name: string, counted: string): string | undefined {
+  if (coilLength(name, counted)) return 'м';
   const unit = ['л', 'кг', 'м²'].find(measure => packSize(name, measure) !== null);
   return unit === 'м²' || isMix(name) ? unit : undefined;
 }
@@ -266,7 +268,10 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   const isPackOfPieces =
     pieces !== null && !isUsualPrice(price, card) && isUsualPrice(price / pieces, card);
   if (countsAs(unitOf(line), unit) && !isPackOfPieces) return line;
-  const named = packSize(line.name, unit) ?? (card && packSize(card.name, unit));
+  const coil = unitsAgree('м', unit)
+    ? coilLength(line.name, unitOf(line), length => isUsualPrice(price / length, card))
+    : null;
+  const named = packSize(line.name, unit) ?? coil ?? (card && packSize(card.name, unit));
   const before = card?.pack ?? null;
   // Shops print «шт» for packs, too, and for metres cut off a coil: the price tells.
   const isCutOff = !named && before !== null && !isUsualPrice(price / before, card);
