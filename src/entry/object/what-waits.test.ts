@@ -208,13 +208,18 @@ test.each([false, true])(
   },
 );
 
-test.each([
-  ['is all that is owed', 700_00, false],
-  ['pays for some of the material, too', 1_000_00, true],
-  ['pays for all', 1_300_00, false],
+test.each<[string, number, RegExp | null, isLeft: boolean]>([
+  ['is all that is owed', 700_00, null, false],
+  [
+    'pays for some of the material, too',
+    1_000_00,
+    /работы на 700\s₽, материал на 600\s₽. Из этого уже получено 1\s000\s₽/,
+    true,
+  ],
+  ['pays for all', 1_300_00, /Материал на 600\s₽ оплачен без отчёта/, false],
 ])(
   'names unbilled material of an object without a bill, before it is closed and after, where what was paid %s: %i',
-  (_, amount, isNamed) => {
+  (_, amount, told, isLeft) => {
     const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
     const pipe = material();
     buy(pipe, 20, 30_00);
@@ -222,12 +227,10 @@ test.each([
     work(priced('Розетка', 350_00), 2, '2026-03-10', {writeoffs});
     const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
     createCashOp(db, {...payment, amount, object_id: site}, deps);
-    const told = expect.stringMatching(
-      /работы на 700\s₽, материал на 600\s₽. Из этого уже получено 1\s000\s₽/,
-    ) as unknown;
-    expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual(isNamed ? [told] : []);
+    const named: unknown[] = told ? [expect.stringMatching(told)] : [];
+    expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual(named);
     setObjectStatus(db, site, 'done', deps);
-    expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isNamed ? [told] : []);
+    expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isLeft ? named : []);
   },
 );
 

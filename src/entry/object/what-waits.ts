@@ -59,6 +59,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
   return [
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never),
+    ...paidUnbilled(objectId, never),
     ...perhapsToBill(objectId, never),
     ...perhapsForgiven(db, objectId, never),
     ...unposted(drafts),
@@ -153,6 +154,14 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
   // What a new version would bill beyond the old one was never billed.
   const others = never.changes.filter(change => !billsMore(change));
   return [...(text ? [{text, way: reportsWay(objectId)}] : []), ...toMend(objectId, others)];
+}
+
+/** Parts that were sold on the doorstep look like a loss: only bills make them revenue. */
+function paidUnbilled(objectId: string, {due, received, work, material}: NeverBilled): Waiting[] {
+  const isSold = material > 0 && due - work >= material;
+  if (!isSold || isWorthReminding(due - received)) return [];
+  const text = `Материал на ${formatRub(material)} оплачен без отчёта, поэтому маржа меньше на эту сумму. Сделайте отчёт и отметьте «Принят на словах».`;
+  return [{text, way: reportsWay(objectId)}];
 }
 
 /** Only the user knows whether it is billed, so he is asked once, before the object is closed. */
