@@ -43,10 +43,24 @@ describe('opening the form', () => {
       {material_id: bolts, qty: 7, price: 64_29},
     ];
     const told = buy(foam, 1, 450_00, null, {items, source: 'voice_llm'});
-    save(open({editId: told, total: '1900'}));
+    save(open({editId: told, was: '900', amount: '1900'}));
     expect(livePurchases(db)).toMatchObject([{total: 1900_00}]);
     const editId = buy(foam, 1, 450_00, null, {source: 'receipt_llm'});
-    expect(open({editId, total: '1900'}).start.lines).toMatchObject([{price: '450'}]);
+    const {lines} = open({editId, was: '450', amount: '1900'}).start;
+    expect(lines).toMatchObject([{price: '450'}]);
+  });
+
+  it.each([
+    ['a line', '270', '300', ['450', '100', '450']],
+    ['a piece', '90', '100', ['450', '100', '450']],
+    ['one of two lines', '450', '500', ['450', '90', '450']],
+  ])('opens with the corrected sum of %s: %s', (_, was, amount, prices) => {
+    const {open, material, buy} = openForm();
+    const items = [['Пена', 1, 450_00], ['Анкер', 3, 90_00], ['Клей', 1, 450_00]] as const; // prettier-ignore
+    const lines = items.map(([name, qty, price]) => ({material_id: material({name}), qty, price}));
+    const editId = buy('', 0, 0, null, {items: lines, source: 'voice_llm'});
+    const {start} = open({editId, was, amount});
+    expect(start.lines.map(({price}) => price)).toEqual(prices);
   });
 
   it('shows a saved purchase as it was typed, and saves it unchanged', () => {

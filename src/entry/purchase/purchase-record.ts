@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Quantity} from '#/domain';
-import {kopecksToInput, nearestKopeck, parseRubles} from '#/domain';
+import {aboutSum, kopecksToInput, nearestKopeck, parseRubles} from '#/domain';
 import {atOnePrice, inProportion} from '#/entry/receipt/paid-sum';
 import {bookReceipt} from '#/entry/receipt/post-receipt';
 import {getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
@@ -37,8 +37,8 @@ export interface PurchaseParams {
   price?: string;
   /** Set where the rest went back to the shop. */
   returned?: string;
-  /** What all of it has cost, where another sum was told before. */
-  total?: string;
+  /** The sum that is to be `amount`: of all of it, or of one of its lines. */
+  was?: string;
   /** What was told of it with the day's work, and its sum. */
   note?: string;
   amount?: string;
@@ -72,11 +72,11 @@ export function openPurchase(
   today: string,
 ): OpenedPurchase | null {
   if (editId) {
-    const {materialId, qty: corrected, price, returned, total} = told;
+    const {materialId, qty: corrected, price, returned, was, amount} = told;
     const edited = getPurchaseForEdit(db, editId);
-    // A printed sum stands against what was told.
     const isRead = edited?.purchase.source === 'receipt_llm';
-    const opened = edited && openedForEdit(edited, isRead ? null : parseRubles(total ?? ''));
+    const [wrong, right] = [was, amount].map(sum => parseRubles(sum ?? ''));
+    const opened = edited && openedForEdit(edited, wrong && right ? {wrong, right} : null);
     const [line, ...more] =
       opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
     // Of several lines at different prices nobody knows which is meant.
@@ -122,16 +122,34 @@ export function openPurchase(
   };
 }
 
-function openedForEdit(edited: PurchaseForEdit, total: Money | null): OpenedPurchase {
-  const {purchase, photos} = edited;
-  const items = atOnePrice(edited.items);
-  if (total !== null) {
-    const shares = inProportion(
-      total,
-      items.map(({qty, price}) => qty * price),
-    );
-    items.forEach((line, i) => (line.price = shares[i]! / line.qty));
+interface CorrectedSum {
+  wrong: Money;
+  right: Money;
+}
+
+/** The sum of one line, or of all, which they share; what was printed stands against that. */
+function withSum<Line extends {qty: Quantity; price: number}>(
+  items: readonly Line[],
+  {wrong, right}: CorrectedSum,
+  isPrinted: boolean,
+): readonly Line[] {
+  const [least, most] = aboutSum(wrong);
+  const isWrong = (sum: number) => sum >= least && sum <= most;
+  const sums = items.map(({qty, price}) => qty * price);
+  if (isWrong(sums.reduce((whole, sum) => whole + sum, 0))) {
+    const shares = isPrinted ? sums : inProportion(right, sums);
+    return items.map((line, i) => ({...line, price: shares[i]! / line.qty}));
   }
+  const [line, ...others] = items.filter(({price}, i) => isWrong(price) || isWrong(sums[i]!));
+  if (!line || others.length > 0) return items;
+  const price = isWrong(line.price) ? right : right / line.qty;
+  return items.map(one => (one === line ? {...one, price} : one));
+}
+
+function openedForEdit(edited: PurchaseForEdit, corrected: CorrectedSum | null): OpenedPurchase {
+  const {purchase, photos} = edited;
+  const known = atOnePrice(edited.items);
+  const items = corrected ? withSum(known, corrected, purchase.source === 'receipt_llm') : known;
   const start = {
     place: purchase.object_id,
     supplier: purchase.supplier ?? '',

@@ -16,7 +16,7 @@ import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts'
 import {boughtApart} from './bought-days';
 import {siteOfMoney} from './other-object';
 import type {ToldEntry} from './told-money';
-import {billPaid, formOf, isOfWhole, toldDay, toldMoney} from './told-money';
+import {billPaid, formOf, toldDay, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
 const ON_SITE = {day: DAY, objectId: 'site'};
@@ -229,20 +229,9 @@ test('a purchase is known by its sum or that of one material, without a sum by i
   expect([left(null), left(3200_00)]).toEqual([0, 1]);
 });
 
-test('a corrected sum is that of the whole purchase, or of its dearest line', () => {
-  const {db, deps, material} = openBooks();
-  const lines = [
-    ['Кабель', 9500_00],
-    ['Изолента', 500_00],
-  ] as const;
-  const items = lines.map(([name, price]) => ({material_id: material({name}), qty: 1, price}));
-  createManualPurchase(db, {doc_date: DAY, items}, deps);
-  const corrected = [10_000_00, 9500_00].map(was_sum => {
-    const bought = [{words: 'кабель', sum: 9000_00, was_sum}];
-    const [told] = toldMoney(db, answered({bought}), 'bought', ON_SITE, {});
-    return [told!.corrects?.amount, isOfWhole(told!)];
-  });
-  expect(corrected).toEqual([[10_000_00, true], [10_000_00, false]]); // prettier-ignore
+test('a corrected purchase and a corrected expense have forms of their own', () => {
+  const {db, deps, material, buy} = openBooks();
+  buy(material({name: 'Кабель'}), 1, 9500_00, null, {doc_date: DAY});
   const gloves = {kind: 'out', category: 'other', note: 'перчатки', op_date: DAY} as const;
   createCashOp(db, {...gloves, amount: 700_00}, deps);
   const forms = [9500_00, 700_00].map(was_sum => {

@@ -218,12 +218,6 @@ export function formOf(entry: ToldEntry, told: ToldMoney): ToldForm {
   return corrects && !corrects.purchase_id ? 'paid' : told;
 }
 
-/** Whether all of a purchase has cost another sum, and not one of its lines, which may cost nearly as much. */
-export function isOfWhole({was_sum, corrects}: Pick<ToldEntry, 'was_sum' | 'corrects'>): boolean {
-  const [least, most] = aboutSum(was_sum ?? 0);
-  return corrects?.purchase_id ? corrects.amount >= least && corrects.amount <= most : false;
-}
-
 /** What was told of payments or purchases, without what was entered from here. */
 export function toldMoney(
   db: Database,

@@ -12,7 +12,7 @@ import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {siteOfMoney} from './other-object';
 import type {Entered, ToldEntry, ToldForm} from './told-money';
-import {billPaid, formOf, isOfWhole, toldDay, toldMoney} from './told-money';
+import {billPaid, formOf, toldDay, toldMoney} from './told-money';
 
 interface Form {
   advice: string;
@@ -106,14 +106,14 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew, waiting, again} = entry;
+    const {objectId, is_expense, crew, waiting, again, was_sum} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
-    const total = isOfWhole(entry) ? amount : undefined;
-    const params = corrects ? {editId: corrects.id, amount, total, note: words} : typed;
+    const was = was_sum ? kopecksToInput(was_sum) : undefined;
+    const params = corrects ? {editId: corrects.id, amount, was, note: words} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
         onGo(key);
