@@ -502,3 +502,18 @@ test.each<[string, more: boolean, other: Partial<PurchaseInput>, price: number, 
   const typed = {doc_date: '2026-03-10', supplier: 'ЭТМ', items: [line(again!, 24, price)]};
   expect(bookedBefore(db, {...typed, ...other}) !== null).toBe(isAsked);
 });
+
+test.each([
+  ['one piece on another day', 1, '2026-03-12', false],
+  ['one piece on its day', 1, '2026-03-10', true],
+  ['several on another day', 3, '2026-03-12', true],
+])(
+  'of a purchase of %s another thing at that price may be a repeat: %s',
+  (_, qty, day, isAsked) => {
+    const {db, material, buy} = openBooks();
+    const [hose, siphon] = ['Подводка', 'Сифон'].map(name => material({name}));
+    buy(hose!, qty, 600_00, null, {doc_date: '2026-03-10'});
+    const typed = {doc_date: day, items: [line(siphon!, qty, 600_00)]};
+    expect(bookedBefore(db, typed) !== null).toBe(isAsked);
+  },
+);

@@ -151,9 +151,6 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
 export const isSameReceipt = (one: Bought, other: Bought): boolean =>
   isSamePaper(one, other) && one.sums.some(sum => other.sums.includes(sum));
 
-const isSameLine = (one: BoughtMaterial, other: BoughtMaterial): boolean =>
-  one.key === other.key || one.qty === other.qty;
-
 /** «Леруа» is printed as «ООО "Леруа Мерлен"». */
 const isOfOtherShop = ({supplier: one}: Bought, {supplier: other}: Bought) =>
   one !== null && other !== null && !isContainedIn(one, other) && !isContainedIn(other, one);
@@ -199,10 +196,12 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   // What ran out is bought again elsewhere; only a whole list is typed again under another shop.
   const isList = told.materials.length > 1 && boughtKey(told) === boughtKey(paper);
   if (!told.hasPaper && isOfOtherShop(told, paper) && !isList) return false;
-  // A siphon and two hoses may both have cost 600 ₽.
-  const isOneLine = told.materials.length === 1 && paper.materials.length === 1;
-  if (!told.hasPaper && isOneLine && !isSameLine(told.materials[0]!, paper.materials[0]!))
-    return false;
+  // A siphon and two hoses may both have cost 600 ₽, and so may a filter the day after.
+  const [one, ...more] = [told, paper].flatMap(({materials}) => materials);
+  const isSameLine = more.some(
+    ({key, qty}) => key === one!.key || (qty === one!.qty && (isOfDay || qty !== 1)),
+  );
+  if (!told.hasPaper && more.length === 1 && !isSameLine) return false;
   if (!isOfDay && told.hasPaper && isDated)
     return isDelivered(other, entered) || isDelivered(entered, other);
   if (!isOfDay) return isOfSum && isOfMaterial;

@@ -250,10 +250,13 @@ describe('opening', () => {
   });
 });
 
-test('told material takes the card that he has gone to enter it with', () => {
+test('told material takes the card that he has gone to enter it with, and none like it', () => {
   const {db, deps, material, dictate} = openToldDays();
+  material({name: 'УЗО-25', unit: 'шт'});
   const used: Told = [['', 2, {material_match: null, material_name: 'УЗО', unit: 'шт'}]];
-  const day = dictate(`${TODAY}T15:00:00.000Z`, [], used)();
+  const line = {name: 'УЗО', material_match: null, qty: 2, unit: 'шт', amount: 0};
+  const bought = [{words: 'УЗО', items: [line]}];
+  const day = dictate(`${TODAY}T15:00:00.000Z`, [], used, {bought})();
   storeDraft(db, day.job.id, {...day.start, wentToEnter: {'bought 0': TODAY}}, deps);
   const taken = () => openDictation(db, day.job.id)!.start.writeoffs[0]!.material_id;
   expect(taken()).toBeNull();

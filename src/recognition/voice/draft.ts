@@ -221,9 +221,13 @@ export function recognisedDraft(
   const named = result.writeoffs.map(line =>
     cardMeant(line.material_match, line.material_name, materials),
   );
+  // What he has just bought gets a card of its own, though one like it may be in use.
+  const bought = result.bought?.flatMap(({items = []}) => items) ?? [];
+  const anew = bought.flatMap(({name, material_match}) => (material_match ? [] : {name}));
   const inUse = materials.filter(isInUse);
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
-    const only = matchMaterial(material_name, inUse).material;
+    const {material: like} = matchMaterial(material_name, [...inUse, ...anew]);
+    const only = inUse.find(card => card === like) ?? null;
     // The line shows what was said and what is taken for it; another line may have it already.
     const card = named[key] ?? (named.includes(only) ? null : only);
     const counted = (said: {qty: Quantity; unit: string}) =>
