@@ -39,7 +39,7 @@ export function mayBeRolls(
 const IS_COUNTED = sql<number>`${purchases.source} = 'receipt_llm' OR EXISTS (
   SELECT 1 FROM purchases old JOIN purchase_items line ON line.purchase_id = old.id
   WHERE old.created_at = ${purchases.created_at} AND old.deleted_at IS NOT NULL
-    AND line.material_id = ${purchaseItems.material_id} AND line.qty <> ${purchaseItems.qty})`;
+    AND +line.material_id = ${purchaseItems.material_id} AND line.qty <> ${purchaseItems.qty})`;
 
 /**
  * What to do about material whose only purchase may have counted rolls, where `taken` is to be used besides: whoever
