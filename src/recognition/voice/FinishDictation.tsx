@@ -52,7 +52,7 @@ type FinishProps = {
   warnings: readonly WriteoffIssue[];
   /** Those that can be told before it is known what of the day is new. */
   shown: readonly WriteoffIssue[];
-  less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
+  less: ReturnType<typeof previewWriteoffs>['less'];
 } & Pick<ReturnType<typeof useVoiceDraft>, 'leaveOut' | 'takeSpokenPrices'>;
 
 function priceText({said, price, ...told}: VoiceWorkLine): string {
@@ -138,7 +138,7 @@ export function FinishDictation({
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
       record: issues.find(issue => issue.record)?.record,
-      ...less,
+      ...less(),
       write: tx => void book(tx, said),
       book: taken => post(said, taken),
       leaveOut: recorded => {

@@ -171,9 +171,12 @@ export function previewWriteoffs(
     ? spentBeforeWork(db, objectId, day, byId, used)
     : takenTwice(spentByHand(db, objectId, day), byId, used);
   return {
-    // Told alone, it may have come on top.
-    spent: isWorked ? surelySpent(again) : [],
-    lacking: beyondStock(db, objectId, used, workOf(items)),
+    /** Only the booking asks for it: no key should wait for that. */
+    less: () => ({
+      // Told alone, it may have come on top.
+      spent: isWorked ? surelySpent(again) : [],
+      lacking: beyondStock(db, objectId, used, workOf(items)),
+    }),
     issues: [...again, ...before, ...issuesOnObject(db, objectId, byId, used)],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };

@@ -540,12 +540,9 @@ describe('booking', () => {
       return previewWriteoffs(db, site, listMaterials(db), {...start, writeoffs}, null);
     };
     expect(preview({qty: '80'}).issues[0]?.text).toContain('100\u00a0м, списываете 110');
-    expect(preview({qty: '80', include: false})).toEqual({
-      spent: [],
-      lacking: [],
-      issues: [],
-      sources: new Map([[0, 'со склада 30\u00a0м']]),
-    });
+    const {issues, sources, less} = preview({qty: '80', include: false});
+    expect([issues, sources]).toEqual([[], new Map([[0, 'со склада 30\u00a0м']])]);
+    expect(less()).toEqual({spent: [], lacking: []});
   });
 });
 
