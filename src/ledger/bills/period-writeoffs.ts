@@ -33,7 +33,7 @@ export interface PeriodWriteoff {
  */
 export function periodWriteoffs(db: Database, objectId: string, period: Period): PeriodWriteoff[] {
   const day = sql`coalesce(${outputs.work_date}, nullif(${writeoffs.for_date}, ''))`;
-  const isSet = (flag: SQLiteColumn) => sql`json(iif(${flag}, 'true', 'false'))`;
+  const isSet = (flag: SQLiteColumn) => sql`iif(${flag}, json('true'), json('false'))`;
   const writeoff = sql`json_object(
     'id', ${writeoffs.id}, 'source_id', ${materials.id}, 'name', ${materials.name}, 'unit', ${materials.unit},
     'qty', ${writeoffs.qty}, 'customer_qty', ${writeoffs.customer_qty}, 'cost', ${writeoffs.cost},

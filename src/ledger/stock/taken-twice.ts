@@ -46,7 +46,7 @@ export function takenTwice(db: Database, which = hasOthers): Taken[] {
     WITH taken AS (
       SELECT 'writeoff' AS screen, id, object_id AS place, material_id, qty,
         coalesce(nullif(for_date, ''), ${daysOfUndated(db)} ->> id) AS date, created_at, elsewhere
-      FROM writeoffs WHERE output_id IS NULL AND deleted_at IS NULL
+      FROM writeoffs WHERE +output_id IS NULL AND deleted_at IS NULL
       UNION ALL SELECT 'move', id, coalesce(from_object_id, to_object_id), material_id, qty,
         move_date, created_at, elsewhere
       FROM stock_moves WHERE deleted_at IS NULL
