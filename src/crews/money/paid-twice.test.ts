@@ -26,8 +26,8 @@ async function phoneAndDesk() {
   const devices = [owner, desk].map(({db, deps, client, sync}) => ({
     db,
     deps,
-    pay: (amounts: number[], to = crew) =>
-      queuePayout(db, {space, pay_date: DAY, ...to, lines: amounts.map(line)}, deps),
+    pay: (amounts: number[], to = crew, pay_date = DAY) =>
+      queuePayout(db, {space, pay_date, ...to, lines: amounts.map(line)}, deps),
     ask: (total: number, day = DAY) => payoutQuestion(db, target, day, total)?.title,
     async pass() {
       await sync();
@@ -58,7 +58,16 @@ it('asks before a payout that the other device has entered', async () => {
   expect([desk.ask(100_00), phone.ask(100_00)]).toEqual(
     Array(2).fill('Такая выплата уже записана 10 марта'),
   );
-  expect([desk.ask(60_00), desk.ask(100_00, '2026-03-09')]).toEqual([undefined, undefined]);
+  expect([desk.ask(60_00), desk.ask(100_00, '2026-03-12')]).toEqual([undefined, undefined]);
+});
+
+it.each([
+  ['for its day that was entered today', '2026-03-08', DAY],
+  ['today that was entered for its day', DAY, '2026-03-08'],
+])('asks before a payout %s', async (_, pay_date, day) => {
+  const {phone, crew} = await phoneAndDesk();
+  phone.pay([100_00], crew, pay_date);
+  expect(phone.ask(100_00, day)).toBe('Такая выплата уже записана 10 марта');
 });
 
 it('asks before a payout that was entered as an expense while there was no network', async () => {

@@ -96,12 +96,11 @@ export function payoutQuestion(
   const over = `Долг бригаде ${formatRub(target.debt)}, выплата ${formatRub(total)}. Разница станет авансом бригаде.`;
   const before = payoutLike(db, memberIds(target.crews), day, total);
   if (before) {
-    const {enteredAt, expense} = before;
+    const {date, enteredAt, expense} = before;
     const spent = ['Расход «Прочее»', expense?.note].filter(Boolean).join(': ');
     const what = expense ? spent : crewName(target);
-    const {op_date, amount} = expense ?? {op_date: day, amount: total};
     const advice = expense ? ' Если это она и есть, выплата заменит этот расход.' : '';
-    const like = `${what} · от ${formatDate(op_date)} · ${formatRub(amount)}.${advice}`;
+    const like = `${what} · от ${formatDate(date)} · ${formatRub(expense?.amount ?? total)}.${advice}`;
     return {
       title: `Такая выплата уже записана ${dayInWords(localDay(enteredAt))}`,
       text: isOver ? `${like} ${over}` : like,

@@ -14,10 +14,13 @@ import {
   aboutSum,
   DAY_MS,
   dayFrom,
+  daysSince,
   formatRub,
   groupBy,
   isWorthReminding,
   kopecks,
+  localDay,
+  localNoon,
   MONEY_TOLERANCE,
   sumKopecks,
 } from '#/domain';
@@ -229,13 +232,15 @@ function crewPayouts(db: Database) {
 
 /** A payout that stands in the books already, or an expense that may be it. */
 export interface PaidBefore {
+  date: string;
   enteredAt: string;
   expense?: CashOp;
 }
 
 /**
- * What one of these crews was paid for the day already, when it was this sum. Without a network that is entered as an
- * expense, which only its comment tells from any other.
+ * What one of these crews was paid for the day already, when it was this sum, or around it, where one of the two is
+ * entered later than on its day. Without a network that is entered as an expense, which only its comment tells from any
+ * other.
  */
 export function payoutLike(
   db: Database,
@@ -243,8 +248,12 @@ export function payoutLike(
   day: string,
   total: Money,
 ): PaidBefore | undefined {
+  const isOfDay = ({date, enteredAt}: PaidBefore) =>
+    date === day ||
+    (Math.abs(daysSince(date, localNoon(day))) < DAYS_APART &&
+      (date > day || localDay(enteredAt) > date));
   const paid = crewPayouts(db).find(
-    ({crew, date, amount}) => crews.includes(crew) && date === day && amount === total,
+    paid => crews.includes(paid.crew) && paid.amount === total && isOfDay(paid),
   );
   if (paid) return paid;
   const {kind, op_date, amount} = cashOps;
@@ -262,7 +271,9 @@ export function payoutLike(
     spent.find(
       ({crew, expense}) => !crew && expense.category === 'other' && expense.op_date === day,
     );
-  return found && {enteredAt: found.expense.created_at, expense: found.expense};
+  if (!found) return undefined;
+  const {op_date: date, created_at: enteredAt} = found.expense;
+  return {date, enteredAt, expense: found.expense};
 }
 
 export function repeatedPayouts(db: Database): RepeatedEntry[] {

@@ -484,3 +484,14 @@ it('warns of work done late where the user could charge it a second time with a 
   send();
   expect(checks()).toBe('');
 });
+
+it('leaves a bill by rooms as it is when a favour for nothing is told after it', () => {
+  const {db, deps, site, priced, work} = openReportBooks();
+  const socket = priced('Розетка', 350_00);
+  work(socket, 10, '2026-03-10', {note: 'Кухня'});
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  sendReport(db, id, {period: DAYS, lines: startLines(db, site, DAYS), format: 'pdf'}, deps);
+  deps.at('2026-04-06T09:00:00.000Z');
+  work(priced('Полка', 0), 1, '2026-03-10');
+  expect(changedReports(db, site)).toEqual([]);
+});

@@ -183,7 +183,7 @@ const sourceOf = ({source_id}: ReportLine) => source_id;
 const nameOf = ({name, unit}: ReportLine): string => [name, unit].join('\0');
 const roomOf = (line: ReportLine): string => [roomKey(line.zone), nameOf(line)].join('\0');
 
-/** Whether both bill as much of each work, told apart as `keyOf` does. */
+/** Whether both bill as much of each work, told apart as `keyOf` does; a favour is none. */
 function isBilledAlike(
   told: readonly ReportLine[],
   anew: readonly ReportLine[],
@@ -191,7 +191,7 @@ function isBilledAlike(
 ): boolean {
   const [one, other] = [told, anew].map(lines => {
     const works = groupBy(
-      lines.filter(line => isWork(line) && line.qty_billed > 0),
+      lines.filter(line => isWork(line) && lineAmount(line.qty_billed, line.price_billed) > 0),
       line => keyOf(line) ?? '',
     );
     return [...works]
