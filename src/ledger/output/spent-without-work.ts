@@ -1,4 +1,4 @@
-import {and, eq, isNull, lte, max, ne} from 'drizzle-orm';
+import {and, eq, gt, isNull, lte, max, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, materialStock, outputs, writeoffs} from '#/db/schema/ledger';
@@ -45,14 +45,16 @@ const sumByHand = (lines: ReturnType<typeof allByHand>) =>
 export const writeoffsByHand = (db: Database, objectId: string, day: string) =>
   allByHand(db, objectId).filter(line => writeoffDay(line) === day);
 
-function allByHand(db: Database, objectId: string) {
+/** All, or those entered since the day. */
+function allByHand(db: Database, objectId: string, day = '') {
   const {id, material_id, qty, for_date, created_at, from_report, object_id} = writeoffs;
   const {name, unit} = materials;
+  const isByHand = and(isNull(writeoffs.output_id), isNull(writeoffs.deleted_at));
   return db
     .select({id, material_id, qty, for_date, created_at, from_report, material: {name, unit}})
     .from(writeoffs)
     .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
-    .where(and(eq(object_id, objectId), isNull(writeoffs.output_id), isNull(writeoffs.deleted_at)))
+    .where(and(eq(object_id, objectId), gt(created_at, day), isByHand))
     .all();
 }
 
@@ -109,7 +111,7 @@ export function spentBeforeWork(
 ): TakenTwice[] {
   const ofDay = takenTwice(spent, cards, lines);
   if (hasLive(db, outputs, workOf(objectId, day))) return ofDay;
-  const since = allByHand(db, objectId).filter(
+  const since = allByHand(db, objectId, day).filter(
     line => writeoffDay(line) < day && day < localDay(line.created_at),
   );
   return [...ofDay, ...takenTwice(sumByHand(since), cards, lines, 'после этого дня')];

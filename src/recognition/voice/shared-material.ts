@@ -27,6 +27,10 @@ export function shareMaterial(
   told: readonly ToldMaterial[],
   used: readonly OutputMaterial[] = told,
 ): {shares: OutputMaterial[][]; unclear: string[]} {
+  const left = qtyByMaterial(used);
+  if (parts.length === 1) {
+    return {shares: [Array.from(left, ([material_id, qty]) => ({material_id, qty}))], unclear: []};
+  }
   const cards = mapById(listMaterials(db));
   const sums = qtyByMaterial(told);
   const instead = takenInstead(sums, draftWriteoffs(db, parts.flat()), cards);
@@ -56,7 +60,6 @@ export function shareMaterial(
     const own = asked[part ?? likest(id)];
     own?.set(id, roundQty((own.get(id) ?? 0) + qty));
   }
-  const left = qtyByMaterial(used);
   const shares = asked.map((own, i) => {
     const taken = Array.from(left, ([material_id, there]) => {
       const asks = asked.slice(i).map(part => ({qty: part.get(material_id) ?? 0}));
