@@ -316,6 +316,9 @@ it('names two bills that two devices have sent for the same days, until one is t
   expect(told!.note).toMatch(/отправлено два отчёта.+01.03.2026 - 31.03.2026.+отмените отправку/);
   expect(others).toEqual([]);
   expect(whatWaits(db, site, TODAY).map(({text}) => text)).toContain(told!.note);
+  // Another device has stored them the other way round, and names the same one.
+  db.run(sql`update reports set rowid = -rowid`);
+  expect(changedBills(db)).toEqual([told]);
   requestWithdrawal(db, other, deps);
   expect(changedBills(db)).toEqual([]);
 });

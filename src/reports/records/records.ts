@@ -137,7 +137,7 @@ export interface SentPeriod extends Period {
   id: string;
 }
 
-/** The earliest first. */
+/** The earliest first, in one order on all devices. */
 export function sentPeriods(db: Database, objectId: string, exceptId?: string): SentPeriod[] {
   return db
     .select({id: reports.id, from: reports.period_from, to: reports.period_to})
@@ -149,7 +149,7 @@ export function sentPeriods(db: Database, objectId: string, exceptId?: string): 
         exceptId === undefined ? undefined : ne(reports.id, exceptId),
       ),
     )
-    .orderBy(asc(reports.period_from))
+    .orderBy(asc(reports.period_from), asc(reports.id))
     .all();
 }
 
