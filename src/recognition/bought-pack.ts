@@ -54,6 +54,23 @@ export function boughtPack(db: Database, materialId: string): Quantity | null {
   return latestPacks.sort((a, b) => b.qty - a.qty)[0]?.pack ?? null;
 }
 
+/** Whether a purchase has other figures of it than were told or printed, for the same sum: what a coil holds was counted. */
+export function isPackCounted(db: Database, purchase: string, materialId: string): boolean {
+  const {material_id, purchase_id, qty, price} = purchaseItems;
+  const [bought] = db
+    .select({
+      answer: purchases.llm_raw,
+      qty: sql<Quantity>`sum(${qty})`,
+      amount: sql<Money>`sum(${qty} * ${price})`,
+    })
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchase_id))
+    .where(and(eq(purchase_id, purchase), eq(material_id, materialId)))
+    .groupBy(purchase_id)
+    .all();
+  return bought !== undefined && packIn(bought, materialId).length > 0;
+}
+
 interface Counted {
   answer: string | null;
   qty: Quantity;

@@ -14,7 +14,7 @@ import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {enterExpenses} from '#/ledger/buying/purchases';
 import {capturedOn, getJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
-import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import {openingPlace} from './opening-place';
 import type {PurchaseEntry} from './purchase-form';
 import {withNewLine} from './purchase-form';
@@ -81,7 +81,11 @@ export function openPurchase(
       opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
     // Of several lines at different prices nobody knows which is meant.
     if (!corrected || !line || more.some(other => other.price !== line.price)) return opened;
-    Object.assign(line, {qty: corrected, price: price ?? line.price});
+    const sum = (readQty(line.qty).value ?? 0) * (line.paid ?? readAmount(line.price).value ?? 0);
+    const paid = sum / (readQty(corrected).value || 1);
+    // A price that comes from what was paid makes that sum again, whatever it is rounded to.
+    const isPaid = nearestKopeck(paid) === readAmount(price ?? '').value;
+    Object.assign(line, {qty: corrected, price: price ?? line.price, ...(isPaid && {paid})});
     const lines = opened!.start.lines.filter(other => !more.includes(other));
     const isToldAnew = Boolean(returned) || !isRead;
     return {...opened!, start: {...opened!.start, lines}, isToldAnew};

@@ -1,11 +1,11 @@
 import {expect, test} from 'vitest';
 import {openBooks} from '../../../tests/books/books';
-import {receiptItem} from '../../../tests/server/receipts';
+import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {purchaseLines, withoutReturned} from '#/entry/purchase/purchase-form';
+import {purchaseLines, purchaseTotal, withoutReturned} from '#/entry/purchase/purchase-form';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {
   begunAt,
@@ -299,4 +299,22 @@ test('what was taken off its purchase already is known when its paper is photogr
   deps.at('2026-03-11T15:00:00.000Z');
   deletePurchase(db, find(back(1))!.purchase, deps);
   expect(known(15)).toBe('2026-03-11');
+});
+
+test('a coil that turns out shorter cost what was paid for it', () => {
+  const {db, deps, material} = openBooks();
+  const card = {id: material({name: 'Кабель', unit: 'м'}), name: 'Кабель', unit: 'м'};
+  const told = receiptItem({name: 'Кабель', qty: 1, unit: 'бухта', price: null, amount: 5200_00});
+  const llm_raw = JSON.stringify({...RECEIPT, items: [told]});
+  const items = [{material_id: card.id, qty: 100, price: 52_00}];
+  const bought = {doc_date: '2026-03-05', items, source: 'voice_llm', llm_raw} as const;
+  createManualPurchase(db, bought, deps);
+  const item = receiptItem({material_match: card.id, unit: 'м', qty: 49, price: 0});
+  const [line] = receiptLines([{...item, is_correction: true, was_qty: 100}], [card], false);
+  const found = correctionOf(db, line!, 'м', '2026-03-07')!;
+  expect(found).toMatchObject({is: 49, priced: 106_12});
+  const {qty, price} = begunAt(found, line!, 'м');
+  const params = {editId: found.purchase, materialId: card.id, qty, price};
+  const {lines} = openPurchase(db, params, '2026-03-07')!.start;
+  expect(purchaseTotal(lines, false)).toBe(5200_00);
 });

@@ -2,11 +2,20 @@ import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {countsAs, kopecksToInput, localDay, nearestKopeck, roundQty, totalQty} from '#/domain';
+import {
+  countsAs,
+  isMeasure,
+  kopecksToInput,
+  localDay,
+  nearestKopeck,
+  roundQty,
+  totalQty,
+} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty} from '#/ledger/stock/places';
 import {recordNow} from '#/ledger/trash/versions';
+import {isPackCounted} from '#/recognition/bought-pack';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import type {ReceiptLine} from './receipt-lines';
 import {unitOf} from './receipt-lines';
@@ -125,7 +134,11 @@ export function correctionOf(
   // «Кабель был не по девяносто» leaves the quantity, and so does «вышел не на три тысячи»; most leave the price.
   const corrected = (found: Bought, is: Quantity): Correction => {
     const bySum = qty > 0 || isReturn ? 0 : nearestKopeck((line.paid ?? 0) / found.was);
-    const figures = {is: qty > 0 ? is : found.was, priced: said || bySum || found.price};
+    // The coil was shorter, and cost what was paid for it.
+    const isContent = !isReturn && is > 0 && qty > 0 && isMeasure(unitOf(line)) && !line.perPack;
+    const isPaid = isContent && isPackCounted(db, found.purchase, line.target);
+    const old = isPaid ? nearestKopeck((found.was * found.price) / is) : found.price;
+    const figures = {is: qty > 0 ? is : found.was, priced: said || bySum || old};
     // How many went back only he knows, where he has named no number.
     const isOpen = isOfPlace || (isReturn && qty === 0);
     return {...found, ...figures, isMisplaced: isOpen || isElsewhere(found)};
