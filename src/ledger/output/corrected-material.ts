@@ -25,7 +25,7 @@ import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
 import type {OutputForEdit} from './output-edits';
 import {takenMaterial} from './output-edits';
 import type {OutputMaterial} from './outputs';
-import {qtyByMaterial} from './outputs';
+import {getOutputDetails, qtyByMaterial} from './outputs';
 
 /**
  * A quantity that equals the norm times the volume was typed by nobody: it follows the volume and goes
@@ -182,6 +182,14 @@ function normsBehind(
       ...instead,
     ].map(([normOf, taken]) => [taken, {card: cards.get(taken)!, normOf}]),
   );
+}
+
+/** What a record has used that nobody has typed. */
+export function takenByNorm(db: Database, outputId: string): (Material & {used: Quantity})[] {
+  const {items, writeoffs} = getOutputDetails(db, outputId);
+  const used = qtyByMaterial(writeoffs);
+  const behind = normsBehind(db, used, items);
+  return Array.from(behind.values(), ({card}) => ({...card, used: used.get(card.id)!}));
 }
 
 /** Glue may go twice as far, but nobody lays sixty metres or sockets of fifty: there the receipt is still to come. */

@@ -5,10 +5,11 @@ import type {Quantity} from '#/domain';
 import {groupBy, kopecksToInput, mapById, roomKey, roundQty, totalQty} from '#/domain';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {crewRefusal} from '#/ledger/crews/guards';
 import {confirmJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
-import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, qtyByMaterial} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
@@ -32,6 +33,7 @@ import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff, previewWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
+import {standing} from '#/ledger/trash/versions';
 import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
@@ -252,6 +254,7 @@ export function postDictation(
     saveVoiceBuys(tx, object.id, buys, deps, since);
     if (!hasWork(draft)) return;
     if (!workDate) throw new DomainError('Проверьте дату работ');
+    takeOutUnused(tx, draft, deps);
     const used = writtenOff(draft).map(line => writeoffLine(line, materials));
     const writeoffs = beyondSpent(used, spent);
     const day = {object_id: object.id, work_date: workDate, writeoffs};
@@ -261,6 +264,19 @@ export function postDictation(
   confirmJob(db, job.id, book, deps, rest);
   const photos = included(draft.items).length === 0 ? draft.photos : [];
   return rest ? photos : [...jobFiles(job), ...photos];
+}
+
+/** Recorded work loses what its norm had taken, where he has named what was really used. */
+function takeOutUnused(tx: Database, draft: VoiceConfirmDraft, deps: ServiceDeps): void {
+  const unused = writtenOff(draft).flatMap(line => line.insteadOf ?? []);
+  if (unused.length === 0) return;
+  for (const id of standing(tx, 'output', draft.leftOut ?? [])) {
+    const saved = asSaved(getOutputForEdit(tx, id)!);
+    const writeoffs = saved.writeoffs.filter(line => !unused.includes(line.material_id));
+    const isFixed = crewRefusal(tx, {entity: 'outputs', id}, saved.object_id) !== null;
+    if (isFixed || writeoffs.length === saved.writeoffs.length) continue;
+    updateOutput(tx, id, {...saved, writeoffs, material_checked: true}, deps);
+  }
 }
 
 /** What stays once the draft is booked: corrections that wait. */

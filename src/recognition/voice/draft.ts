@@ -95,6 +95,8 @@ export interface VoiceWriteoffLine extends VoiceLine {
   isTyped?: boolean;
   /** What was taken in its place by itself. */
   usual?: string;
+  /** What recorded work has taken, though this was used. */
+  insteadOf?: string;
   /** The works for which the quantity was said or typed, once they are others. */
   qtyFor?: readonly WorkVolume[];
 }

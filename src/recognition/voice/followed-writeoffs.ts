@@ -9,7 +9,7 @@ import {
   roundQty,
   unitsAgree,
 } from '#/domain';
-import {normedWork, staleQtyText} from '#/ledger/output/corrected-material';
+import {normedWork, staleQtyText, takenByNorm} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
@@ -182,9 +182,29 @@ export function withoutRecorded(
   const writeoffs = onlyNew(changed.writeoffs, again, line =>
     isByNorm(line) ? null : line.material_id,
   );
+  const isNamed = (id: string) => draft.writeoffs.some(line => line.material_id === id);
+  const byNorm = records.flatMap(id => takenByNorm(db, id)).filter(({id}) => !isNamed(id));
+  const cards = mapById(byNorm.length > 0 ? listMaterials(db) : []);
   // No volume has changed: what is left of the work stands beside what is recorded.
-  const asTold = writeoffs.map(line => ({...line, qtyFor: undefined}));
+  const asTold = writeoffs.map(line => {
+    const card = isByNorm(line) ? undefined : cards.get(line.material_id ?? '');
+    const wrong = card && takenInPlaceOf(card, qtyOf(line), byNorm);
+    const instead = wrong && {insteadOf: wrong.id, reason: `вместо «${wrong.name}»`};
+    return {...line, ...instead, qtyFor: undefined};
+  });
   return {...changed, writeoffs: asTold, leftOut: [...(draft.leftOut ?? []), ...records]};
+}
+
+/** The recorded material that he has used this for. Much less of another cable came on top of it. */
+function takenInPlaceOf(
+  {name, unit}: Named,
+  qty: Quantity,
+  byNorm: ReturnType<typeof takenByNorm>,
+): Material | undefined {
+  const mayBe = byNorm.filter(
+    ({used, ...card}) => unitsAgree(card.unit, unit) && (used <= qty || isAboutSame(used, qty)),
+  );
+  return alikeMaterials(name, mayBe)[0];
 }
 
 /** Of what the books have, each line keeps what is new, and one without any is switched off. */

@@ -6,7 +6,7 @@ import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import {upsertNorm} from '#/ledger/prices/norms';
-import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -94,6 +94,31 @@ test('of material that the evening names for all rooms, what noon has used of it
   const left = withoutRecorded(db, day.start, recorded);
   expect(included(left.writeoffs).map(({qty}) => qty)).toEqual(['1,5']);
 });
+
+test.each([
+  ['another cable', [[20], [19]], [0, 19]],
+  ['it in all rooms', [[20, 30], [48]], [0, 48]],
+  ['much less of it', [[20], [6]], [20, 6]],
+  ['both', [[20], [19, 20]], [20, 19]],
+] as const)(
+  'of work typed at noon whose norm took one cable, and for which the evening names %s',
+  (_, [works, used], written) => {
+    const {db, deps, house, socket, cable, material, buy, work, card, dictate, asked, book} =
+      openToldDays();
+    const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
+    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
+    const other = material({name: 'Кабель 2,5'});
+    buy(other, 100, 90_00);
+    deps.at('2026-03-10T10:00:00.000Z');
+    const taken = {writeoffs: [{material_id: cable, qty: 20}], note: 'Кухня'};
+    work(house, socket, {...taken, items: [{object_work_id: socket, qty: 20}]});
+    const told: Told = works.map((qty, i) => [socket, qty, {room: ['Кухня', 'Зал'][i]}]);
+    const named: Told = used.map((qty, i) => [[other, cable][i]!, qty, {reason: 'назвал сам'}]);
+    const day = dictate('2026-03-10T17:00:00.000Z', told, named)();
+    book(day, withoutRecorded(db, day.start, asked(day)!));
+    expect([cable, other].map(id => 100 - card(id)[0])).toEqual(written);
+  },
+);
 
 test('a week that is summed up on Sunday has what was told on its days', () => {
   const {db, socket, breaker, dictate, asked, book} = openToldDays();
