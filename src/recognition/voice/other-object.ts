@@ -1,4 +1,4 @@
-import {and, eq, sql} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
@@ -108,6 +108,25 @@ function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
   return orCustomers(allSites(db), chosen, isOpen);
 }
 
+/** The names and numbers of a place; «на даче» has none, and is known by its words. */
+function marksOf(place: string): string[] {
+  const [names, numbers, words] = [/\p{Lu}\p{L}{2,}/gu, /\d+/g, /\p{L}{3,}/gu].map(
+    part => place.match(part) ?? [],
+  );
+  const marks = [...names!.map(name => name.slice(0, -1)), ...numbers!];
+  return marks.length > 0 ? marks : words!.map(word => word.slice(0, -1));
+}
+
+/** Whether work stands there that he told of by that name. */
+export function wasCalledSo(db: Database, said: Said, {id}: {id: string}): boolean {
+  const marks = marksOf(withFlat(asSaid(said ?? '')));
+  // What was told there of other places is no name of this one.
+  const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
+  const isTold = marks.map(mark => sql`instr(${called}, ${mark}) > 0`);
+  const isThere = and(eq(outputs.object_id, id), isNull(outputs.deleted_at));
+  return marks.length > 0 && hasAny(db, outputs, and(isThere, ...isTold));
+}
+
 /**
  * «На Вишнёвой у Тамары» is hardly the chosen object, whose work would go on another customer's bill: unless it is called
  * so, or was when work was told there before. «На квартире» is any.
@@ -119,18 +138,12 @@ export function isStranger(
   sites: readonly Site[],
 ): boolean {
   const place = withFlat(asSaid(said ?? ''));
-  const [names, numbers] = [/\p{Lu}\p{L}{2,}/gu, /\d+/g].map(part => place.match(part) ?? []);
   const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
   // In a new block each flat is a room.
   const isNamed =
-    names!.length > 0 || (isFlat(place) && ![...roomsOn(db, chosen.id).values()].some(isFlat));
-  if (!isNamed || sitesLike(said, sites).length > 0) return false;
-  // What was told there of other places is no name of this one.
-  const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
-  const isTold = [...names!.map(name => name.slice(0, -1)), ...numbers!].map(
-    part => sql`instr(${called}, ${part}) > 0`,
-  );
-  return !hasAny(db, outputs, and(eq(outputs.object_id, chosen.id), ...isTold));
+    /\p{Lu}\p{L}{2}/u.test(place) ||
+    (isFlat(place) && ![...roomsOn(db, chosen.id).values()].some(isFlat));
+  return isNamed && sitesLike(said, sites).length === 0 && !wasCalledSo(db, said, chosen);
 }
 
 /** Models take «заказчик отдал» for a name, too. */

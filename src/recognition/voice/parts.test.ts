@@ -391,6 +391,17 @@ test('the first day at a new customer’s isn’t another one’s, but a nicknam
   expect(later.map(site => tell(site).unknownSite)).toEqual([undefined, ...later.slice(1)]);
 });
 
+test('of several objects, one that is called «на даче» is asked about once', () => {
+  const books = openToldDays();
+  const tell = () => {
+    const works: Told = [[books.socket, 1, {site: 'на даче'}], [books.socket, 2, {site: GARAGE}]]; // prettier-ignore
+    return days(books, books.dictate(NOW, works, [])())[0]!;
+  };
+  const first = tell();
+  books.book(first);
+  expect([first, tell()].map(({unknownSite}) => unknownSite)).toEqual(['на даче', undefined]);
+});
+
 test('where each flat is a room, another flat is no other object', () => {
   const {socket, dictate, book} = openToldDays();
   const tell = (told: object) => dictate(NOW, [[socket, 1]], [], told)();

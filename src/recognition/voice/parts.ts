@@ -32,7 +32,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {allSites, isStranger, listToldWorks} from './other-object';
+import {allSites, isStranger, listToldWorks, wasCalledSo} from './other-object';
 import {shareOf} from './shared-material';
 
 type Work = VoiceOutputResult['items'][number];
@@ -76,7 +76,8 @@ function partsOf(
     const work_date = line.work_date ?? told.work_date;
     const meant = siteMeant(site, {id: here}, sites);
     const isHere = line.site
-      ? sitesLike(line.site, sites).some(({id}) => id === here)
+      ? sitesLike(line.site, sites).some(({id}) => id === here) ||
+        wasCalledSo(db, line.site, {id: here})
       : !isStranger(db, site, {id: here}, sites);
     const unknown_site = isHere || meant ? undefined : asSaid(site!);
     // What is corrected is looked for everywhere.

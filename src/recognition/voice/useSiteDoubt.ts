@@ -10,7 +10,7 @@ import {useNewObject} from '#/widgets/forms/created-object';
 import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites} from './other-object';
+import {allSites, wasCalledSo} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -37,6 +37,11 @@ export function useSiteDoubt(
   const [called] = useDbQuery(() => sitesCalled(site, allSites(db)), [db, site], {still: true});
   const [first, ...others] = named ? called : [];
   const meant = first && others.length === 0 && first.id !== object.id ? first : null;
+  const [calledBefore] = useDbQuery(
+    () => (unknownSite ? allSites(db).filter(one => wasCalledSo(db, unknownSite, one)) : []),
+    [db, unknownSite],
+    {still: true},
+  );
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(() => finished && closedPricesNote(db, finished), [db, finished]);
   const asTold = `Вы сказали «${asSaid(site ?? '')}»`;
@@ -56,7 +61,8 @@ export function useSiteDoubt(
   const isUnknown = unknownSite && !isCorrection;
   if (isUnknown || !siteOf(named, object, sites)) {
     // A customer may have several.
-    const buttons = tellApart(sitesLike(named, sites), whereabouts)
+    const likely = sitesLike(named, sites);
+    const buttons = tellApart(likely.length > 0 ? likely : calledBefore, whereabouts)
       .slice(0, MOST_OFFERED)
       .map(wayTo);
     const newObject = {title: 'Новый объект', icon: 'plus', onPress: makeObject} as const;
