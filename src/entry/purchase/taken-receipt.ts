@@ -28,7 +28,6 @@ import {enterExpenses, expensesOf, withNewCards} from '#/ledger/buying/purchases
 import type {BoughtMaterial} from '#/ledger/buying/same-purchase';
 import {
   boughtMaterials,
-  hasDigitsTooMany,
   isOfOneSum,
   isPrintedAs,
   materialKey,
@@ -39,7 +38,6 @@ import {totalToStore} from '#/ledger/limits';
 import {opLike} from '#/ledger/money/repeated';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
-import {samePlace} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
 import type {Source} from '#/recognition/jobs/typed-lines';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
@@ -285,7 +283,8 @@ export function changesByPaper(
     const texts = amounts.filter(qty => qty > 0).map(qty => qtyWithUnit(qty, unit));
     const left = elsewhere.has(key) ? 'Нет в чеке и останется отдельной закупкой' : GOES;
     const kind = before === 0 ? 'Добавится' : after === 0 ? left : 'Изменится';
-    return {kind, text: `${name}, ${texts.join(' → ')}`};
+    const isOther = left === GOES && before! > 0 && isFarOff(before!, after!);
+    return {kind, text: `${name}, ${texts.join(' → ')}`, isOther};
   });
   const kinds = groupBy([...renamed, ...changed], ({kind}) => kind);
   const isOfDay = purchases.every(({purchase}) => purchase.doc_date === paper.doc_date);
@@ -294,39 +293,14 @@ export function changesByPaper(
   // Told without a price, two of something are only by their number what the paper calls otherwise.
   const unpriced = new Set(told.filter(({price}) => price === 0).map(one => one.material_id));
   const isGuess = renamed.some(({id}) => unpriced.has(id));
-  const isOfPlace = purchases.every(({purchase}) => samePlace(purchase.object_id, paper.object_id));
-  const isToldInPart =
-    !isGuess &&
-    isAboutAsMuch(boughtMaterials(told), boughtMaterials(lines), isOfPlace) &&
-    changed.every(({kind}) => kind !== GOES);
-  // Typed in the evening of another day, its lines still have their figures.
-  const isTyped = told.length > 1 && isOfSum && figuresOf(told) === figuresOf(lines);
+  // Two are printed of three that were told; of a hundred that were told, five are another purchase.
+  const isToldInPart = !isGuess && !changed.some(({isOther}) => isOther);
   return {
     texts: [...kinds].map(
       ([kind, ones]) => `${kind}: ${[...new Set(ones.map(({text}) => text))].join('; ')}.`,
     ),
-    isSure: isTyped || (isOfDay && (isOfSum || isToldInPart)),
+    isSure: isOfDay && (isOfSum || isToldInPart),
   };
 }
 
-const figuresOf = (lines: readonly PurchaseLine[]) =>
-  boughtMaterials(lines)
-    .map(({qty, amount}) => `${qty} ${amount}`)
-    .sort()
-    .join();
-
 const GOES = 'Нет в чеке и уйдёт из закупки';
-
-type Bought = readonly BoughtMaterial[];
-
-/** Two are printed of three that were told, but whoever told a hundred may have needed five more. */
-function isAboutAsMuch(told: Bought, printed: Bought, isOfPlace: boolean): boolean {
-  const onBoth = told.flatMap(one => {
-    const there = printed.find(({key}) => key === one.key);
-    return there ? [[one, there] as const] : [];
-  });
-  const farOff = onBoth.filter(
-    ([one, there]) => isFarOff(one.qty, there.qty) && !(isOfPlace && hasDigitsTooMany(one, there)),
-  );
-  return farOff.length * 2 <= onBoth.length;
-}

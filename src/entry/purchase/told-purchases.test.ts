@@ -188,19 +188,7 @@ test.each<[string, boolean, Told, Told]>([
   ['with far less than is printed', false, [CABLE], [[['cable', 250, 62_00]]]],
   ['with less than is printed', true, [CABLE], [[['cable', 150, 62_00]]]],
   ['with one more than is printed', true, [[['tape', 3, 200_00]]], [[['tape', 2, 200_00]]]],
-  ['with a digit too many', true, [[['cable', 1000, 62_00]]], [[...CABLE, ['box', 50, 18_00]]]],
-  [
-    'with ten times as much at another price',
-    false,
-    [[['cable', 1000, 62_00]]],
-    [[['cable', 100, 65_00]]],
-  ],
-  [
-    'with ten times as much for another place',
-    false,
-    [[['cable', 1000, 62_00]]],
-    [CABLE, {object_id: 'дача'}],
-  ],
+  ['with a digit too many', false, [[['cable', 1000, 62_00]]], [[...CABLE, ['box', 50, 18_00]]]],
   ['before one more was bought', false, [[['tape', 10, 200_00]]], [[['tape', 1, 200_00]]]],
   ['with a rounded number', true, [[['cable', 105, 62_00]]], [CABLE]],
   [

@@ -101,23 +101,14 @@ const printedAs = (told: BoughtMaterial, printed: readonly BoughtMaterial[]) =>
   printed.find(({key}) => key === told.key) ??
   printed.find(other => isPrintedAs(told, other) || isOfOneSum(told, other));
 
-/** At one price, ten or a hundred times as much is a slip, but after ten buckets one more is bought. */
-export const hasDigitsTooMany = (told: BoughtMaterial, printed: BoughtMaterial): boolean =>
-  printed.qty >= 10 &&
-  [10, 100].some(
-    times => told.qty === roundQty(printed.qty * times) && told.amount === printed.amount * times,
-  );
-
 /** Half of it is enough; what another day had has to be there in about its quantity. */
 function isOnPaper(told: Bought, paper: Bought): boolean {
   const shared = told.materials.filter(one => {
     const there = printedAs(one, paper.materials);
     if (!there || there.key !== one.key) return Boolean(there);
-    // A digit too many shows only by the paper of that day.
     if (told.day !== paper.day) return isAboutSame(one.qty, there.qty);
     // One bag for one object, and a lorry for another.
-    const isOfPlace = samePlace(told.place, paper.place);
-    return isOfPlace || !isFarOff(one.qty, there.qty) || hasDigitsTooMany(one, there);
+    return samePlace(told.place, paper.place) || !isFarOff(one.qty, there.qty);
   });
   return shared.length * 2 >= told.materials.length;
 }

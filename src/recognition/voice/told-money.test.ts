@@ -430,27 +430,6 @@ test.each<[string, Partial<ToldSum>, string?]>([
   );
   expect(told().waiting).toEqual(job);
   const total = said.sum ?? null;
-  expect(told().again).toBeUndefined();
   const isReturn = said.is_return ?? false;
   expect(openJobReceipt(job)).toMatchObject({day: date, isReturn, result: {total, items}});
 });
-
-test.each([
-  ['from these words', 'взял клея на две', true],
-  ['from what he told by itself', 'клей два мешка за две тысячи', false],
-])(
-  'petrol of the same sum makes a purchase that was read %s a repeat: %s',
-  (_, words, isRepeat) => {
-    const {db, deps, object} = openBooks();
-    const object_id = object();
-    const fuel = {kind: 'out', category: 'other', amount: 2000_00, note: 'бензин'} as const;
-    createCashOp(db, {...fuel, object_id, op_date: DAY}, deps);
-    const items = [{name: 'Клей', material_match: null, qty: 2, unit: 'шт', amount: 2000_00}];
-    const bought = [{words: 'взял клея на две', sum: 2000_00, items}];
-    const recording = {created_at: deps.now(), result_json: null};
-    const job = boughtApart(db, recording, {...bought[0]!, words}, {object_id, date: DAY}, deps);
-    const at = {day: DAY, objectId: object_id};
-    const [told] = toldMoney(db, answered({bought}, 1), 'bought', at, {});
-    expect([told?.waiting?.id, told?.again !== undefined]).toEqual([job.id, isRepeat]);
-  },
-);

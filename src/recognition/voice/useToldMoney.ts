@@ -60,7 +60,7 @@ const FORMS: Record<ToldForm, Form> = {
   },
 };
 
-export interface ToldCard extends Pick<ToldEntry, 'again'> {
+export interface ToldCard {
   key: string;
   words: string;
   text: string;
@@ -106,7 +106,7 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew, waiting, again, was_sum} = entry;
+    const {objectId, is_expense, crew, waiting, was_sum} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
@@ -137,7 +137,7 @@ export function useToldMoney(
     const mayBeIt =
       like?.category === 'customer_payment' || (isElsewhere && like.purchase_id === like.id);
     return {
-      ...{key, words, text: textOf(entry), isEntered: entered !== undefined, again},
+      ...{key, words, text: textOf(entry), isEntered: entered !== undefined},
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
         !corrects && {correct: wayTo(correction, {editId: like.id, objectId, note: words})}),
