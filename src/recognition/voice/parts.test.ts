@@ -270,6 +270,21 @@ test.each<[string, object]>([
   ]);
 });
 
+test.each([GARAGE, 'в дом'])('what was paid goes with the day, not with a wish «%s»', wanted => {
+  const books = openToldDays();
+  books.object('Баня');
+  const wish = {name: 'Щит', material_match: null, qty: 1, unit: 'шт', site: wanted};
+  const money = {bought: [{words: 'взял клей', sum: 350_00}], paid: [{words: 'отдал Рустаму', sum: 3000_00, is_expense: true}]}; // prettier-ignore
+  const told = {site: 'в бане', buys: [wish], ...money};
+  const all = days(books, books.dictate(NOW, [[books.socket, 1]], [], told)());
+  expect(
+    all.map(({object, result: {bought, paid}}) => [object.name, bought?.length, paid?.length]),
+  ).toEqual([
+    ['Баня', 1, 1],
+    [wanted === GARAGE ? 'Гараж' : 'Дом', 0, 0],
+  ]);
+});
+
 test('what is wanted for who has two objects is for the one of which he tells', () => {
   const books = openToldDays();
   const [flat, cafe] = ['Садовая 3', 'Кафе'].map(name => books.object(name, {customer_name: name === 'Кафе' ? 'Вика' : 'Палыч'})); // prettier-ignore

@@ -43,7 +43,7 @@ interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
   object_id: string;
   /** How he called an object that nobody knows. */
   unknown_site?: string;
-  /** The first of all is the work of the object that he spoke on. */
+  /** The first with work is that of the object that he spoke on. */
   order: string;
   items: Work[];
   writeoffs: Material[];
@@ -127,7 +127,10 @@ function partsOf(
       left = roundQty(left - qty);
     });
   }
-  const sorted = () => [...parts.values()].sort((a, b) => (a.order < b.order ? -1 : 1));
+  // What was paid goes with the first: never with a wish for another customer.
+  const rank = ({order, items, writeoffs}: Part) =>
+    [items.length + writeoffs.length === 0, order].join();
+  const sorted = () => [...parts.values()].sort((a, b) => (rank(a) < rank(b) ? -1 : 1));
   // A wish has no day: it goes with whatever was done there.
   const [first] = sorted();
   for (const line of told.buys) {
