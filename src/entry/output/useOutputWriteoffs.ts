@@ -5,6 +5,7 @@ import {beyondStock, normedWork} from '#/ledger/output/corrected-material';
 import {spentBeforeWork, spentWithoutWork, surelySpent} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
+import {leftOutThere} from '#/team/owner/inbox/acceptance-doubts';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
@@ -55,6 +56,8 @@ export function useOutputWriteoffs(
       norms.filter(line => line.id in entry.wo),
       entry.extraWo,
     );
+    const old = opened.edited?.output;
+    const isMoved = old && old.object_id !== objectId;
     return {
       materials,
       norms: norms.map(line => {
@@ -82,6 +85,9 @@ export function useOutputWriteoffs(
         return back?.isElsewhere ? Infinity : availableAt(db, id, objectId, back);
       }),
       warnings: [
+        ...(isMoved
+          ? leftOutThere(db, old.id, {object_id: objectId, date: day}, items, lines)
+          : []),
         ...staleQuantities(db, materials, norms, entry, work),
         ...typedDoubts(db, opened, materials, norms, entry, work),
         ...toolDoubts(materials, typed),

@@ -3,7 +3,8 @@ import type {Database} from '#/db/database';
 import {qtyWithUnit} from '#/domain';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
-import type {DraftWriteoff} from '#/ledger/output/norm-material';
+import type {DraftWriteoff, WorkVolume} from '#/ledger/output/norm-material';
+import type {OutputMaterial} from '#/ledger/output/outputs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
 import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
@@ -18,6 +19,7 @@ import {
 } from '#/team/owner/apply/recorded-before';
 import {genOf} from '#/team/owner/apply/request-terms';
 import {purchaseHead} from '#/widgets/forms/ask-about-bought';
+import {acceptedRequest} from './crew-pay';
 import {materialOfOldVolume} from './edited-material';
 import type {LeftOut} from './left-out-material';
 import {leftOutMaterial} from './left-out-material';
@@ -107,6 +109,32 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
     }
     return doubts;
   };
+}
+
+/**
+ * Of accepted work that the owner takes to its right object: where the crew had reported it, there was no material to
+ * ask about. Only the crew's own write-offs take what it holds.
+ */
+export function leftOutThere(
+  db: Database,
+  recordId: string,
+  place: Pick<OwnerRequest, 'object_id' | 'date'>,
+  volumes: readonly WorkVolume[],
+  taken: readonly OutputMaterial[],
+): string[] {
+  const request = acceptedRequest(db, recordId);
+  if (!request) return [];
+  const {held, lying} = leftOutMaterial(db, {...request, ...place}, volumes);
+  const textsOf = (material: readonly LeftOut[], where: string, rest: string, advice: string) => {
+    const left = material.filter(
+      ({material_id: id}) => !taken.some(line => line.material_id === id),
+    );
+    return left.length > 0 ? [`${leftOutText(left, where, rest)} ${advice}`] : [];
+  };
+  return [
+    ...textsOf(held, 'выдан бригаде', 'у бригады осталось', 'Пусть она спишет его сама.'),
+    ...textsOf(lying, 'лежит на объекте', 'там осталось', 'Включите его в списании.'),
+  ];
 }
 
 function leftOutText(material: readonly LeftOut[], where: string, rest: string): string {

@@ -3,6 +3,7 @@ import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {isAccepted} from '#/ledger/crews/revisions';
+import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewsShare} from '#/team/owner/apply/labor';
 import {inboxViews} from './stored-requests';
 
@@ -16,11 +17,16 @@ export interface CrewPay {
   isWork: boolean;
 }
 
-/** Null for the owner's own records. */
-export function crewPay(db: Database, recordId: string): CrewPay | null {
+/** From which a record of the owner's books was made; null for his own records. */
+export function acceptedRequest(db: Database, recordId: string): OwnerRequest | null {
   const origin = recordOrigins(db, [recordId]).get(recordId);
   const [request] = origin?.member_id ? inboxViews(db, {requestId: origin.request_id}) : [];
-  if (!request || !isAccepted(request)) return null;
+  return request && isAccepted(request) ? request : null;
+}
+
+export function crewPay(db: Database, recordId: string): CrewPay | null {
+  const request = acceptedRequest(db, recordId);
+  if (!request) return null;
   const crew = request.brigade ? `бригада «${request.brigade}»` : 'бригада';
   const inReport = Boolean(request.report_id);
   const isWork = request.kind === 'work';

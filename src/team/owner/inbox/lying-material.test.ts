@@ -1,14 +1,17 @@
 import {expect, it} from 'vitest';
 import {noteMeaning} from '#/ledger/crews/material-names';
 import type {RecordRef} from '#/ledger/crews/origins';
+import {createObject} from '#/ledger/objects/objects';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {openForTeam} from '#/sync/capture/opening';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {MATERIAL_LINE} from '#/team/owner/apply/request-terms';
 import type {OwnerBooks} from '../../../../tests/team/owner-books';
 import {CREW, itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
-import {acceptanceDoubts} from './acceptance-doubts';
+import {acceptanceDoubts, leftOutThere} from './acceptance-doubts';
 import {addLying} from './add-lying';
 import {finishUnaccept} from './unaccept';
 
@@ -133,4 +136,23 @@ it.each<
   await before(books);
   const [doubt] = books.asked(books.work({...pending, ...sent}));
   expect(doubt?.material.map(({qty}) => qty) ?? []).toEqual(expected);
+});
+
+it.each([
+  ['that it holds there', 100, /«Кабель», 15\sм\. Он выдан бригаде, .* Пусть она спишет его сама/],
+  ['that lies there', 0, /«Кабель», 15\sм\. Он лежит на объекте, .* Включите его в списании/],
+])('names the material %s of work that a crew has reported elsewhere', async (_, held, text) => {
+  const {db, deps, cable, house, work, apply, hand} = withNorm();
+  const object_id = createObject(db, {name: 'Гараж'}, deps);
+  openForTeam(db, object_id, deps);
+  const lines = work().lines.map(line => ({...line, ref: deps.newId()}));
+  const request = work({object_id, lines});
+  await storeFeed(db, [request]);
+  const [record] = await apply(request);
+  hand(held);
+  const place = {object_id: house, date: request.date};
+  const {items} = getOutputForEdit(db, record!.id)!;
+  expect(leftOutThere(db, record!.id, place, items, [])).toEqual([expect.stringMatching(text)]);
+  const taken = [{material_id: cable, qty: 15}];
+  expect(leftOutThere(db, record!.id, place, items, taken)).toEqual([]);
 });
