@@ -80,6 +80,9 @@ function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: T
   const isAlone = result.items.every(isCorrection);
   const [called, ...others] = sitesCalled(result.site, allSites(db));
   const site = others.length === 0 ? called : undefined;
+  // «Вчера было не на даче, а у Ольги»: where it belongs says nothing of where it stands.
+  const isOnlySite =
+    was === null && correctedQty(line) === 0 && !isPrice && Boolean(result.site) && isAlone;
   return {
     was,
     isTotal: line.isTotal === true,
@@ -100,15 +103,8 @@ function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: T
       price: isCrewObject ? null : spoken,
     },
     // «Были на котельной, а не на даче» names no volume, and takes none away.
-    isQtyRight:
-      isWhole ||
-      isUncounted ||
-      isPrice ||
-      Boolean(wrongDay) ||
-      (was === null && Boolean(result.site) && isAlone),
-    // «Вчера было не на даче, а у Ольги»: where it belongs says nothing of where it stands.
-    isOnlySite:
-      was === null && correctedQty(line) === 0 && !isPrice && Boolean(result.site) && isAlone,
+    isQtyRight: isWhole || isUncounted || isPrice || Boolean(wrongDay) || isOnlySite,
+    isOnlySite,
     isRoomWrong: Boolean(wrongRoom),
     // The room of today's work says nothing of yesterday's.
     isRoomMeant: Boolean(line.work_match) && !isPrice && (Boolean(line.room) || isAlone),
@@ -120,27 +116,20 @@ type Said = ReturnType<typeof saidIn>;
 const latest = ({day, told_at}: ToldSoFar) => day + told_at;
 
 /** «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more. */
-function rightQty(
-  one: ToldSoFar,
-  told: readonly ToldSoFar[],
-  {was, qty, spoken, isTotal, inBooks: {room, day}}: Said,
-) {
+function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], {was, qty, spoken, isTotal}: Said) {
   const there = told.filter(other => other.object_id === one.object_id && other.card === one.card);
   const ofDay = there.filter(other => other.day === one.day);
   const isOfRoom = (other: ToldSoFar) => isSameRoom(other.room, one.room);
-  const ofDays = (isTotal || (room && one.room && !day) ? there : ofDay).filter(isOfRoom);
-  const sums = [[one], ofDay.filter(isOfRoom), ofDays, ofDay].map(totalQty);
+  const ofRoom = there.filter(isOfRoom);
+  const sums = [[one], ofDay.filter(isOfRoom), ofRoom, ofDay].map(totalQty);
   // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
   const stood = was ?? (spoken === null ? null : qty);
-  const hasFigure = stood !== null && sums.includes(stood);
-  // Who doesn't name the old figure is rarely far from it.
-  const old = hasFigure && was ? was : nearest(was ?? qty, room ? sums.slice(0, -1) : sums);
-  const isSum = hasFigure || was === null || isTotal;
   return {
-    hasFigure,
-    right: isSum ? roundQty(one.qty + qty - old) : qty,
+    hasFigure: stood !== null && sums.includes(stood),
+    // Who doesn't name the old figure is rarely far from it.
+    right: roundQty(one.qty + qty - nearest(was ?? qty, sums)),
     // What the total has more belongs to the last day.
-    isLast: isTotal && ofDays.every(other => latest(other) <= latest(one)),
+    isLast: isTotal && ofRoom.every(other => latest(other) <= latest(one)),
   };
 }
 

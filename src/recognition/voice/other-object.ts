@@ -58,11 +58,10 @@ export function moveDictation(
   );
   const names = draft.items.map(line => before.get(chosen(line))?.name ?? line.said);
   listToldWorks(db, objectId, names, deps);
-  const there = listObjectPrice(db, objectId).map(line => ({...line, id: line.object_work_id}));
+  const workThere = worksThere(db, objectId);
   const items = draft.items.map((line, i) => {
     const old = before.get(chosen(line));
-    const same = there.find(({work_type_id}) => work_type_id === old?.work_type_id);
-    const work = same ?? cardMeant(null, names[i]!, there);
+    const work = workThere(old?.work_type_id, names[i]!);
     const isListed = old ? line.price === kopecksToInput(old.price) : line.spoken === null;
     return {
       ...line,
@@ -78,6 +77,13 @@ export function moveDictation(
     redirectJob(tx, job.id, objectId);
     storeDraft(tx, job.id, {...draft, items, writeoffs}, deps);
   });
+}
+
+/** What a work of another object is in the price list of this one: of the same kind, or called so. */
+export function worksThere(db: Database, objectId: string) {
+  const there = listObjectPrice(db, objectId).map(line => ({...line, id: line.object_work_id}));
+  return (type: string | undefined, name: string) =>
+    there.find(({work_type_id}) => work_type_id === type) ?? cardMeant(null, name, there);
 }
 
 /** Puts told works on the object that only the default price list has by these names. */
@@ -169,10 +175,36 @@ function sitesOfPayer(
   return billed.length > 0 ? billed : likely;
 }
 
+/** Null for a payment by who has several objects, or none that is known. */
+function siteOfPayment(
+  db: Database,
+  sum: ToldSum,
+  paidFor: string,
+  here: {id: string},
+): {id: string} | null {
+  const {words, payer, site: named} = sum;
+  const sites = payingSites(db, here);
+  // «Лена отдала и за соседку».
+  const [meant, ...more] = sitesCalled(named, sites);
+  if (meant && more.length === 0) return meant;
+  const [his, ...others] = sitesOfPayer(db, sum, paidFor, sites);
+  if (his)
+    return [his, ...others].find(({id}) => id === here.id) ?? (others.length > 0 ? null : his);
+  const site = siteOf(paidFor, here, sites);
+  const customer = sites.find(({id}) => id === site?.id)?.customer_name;
+  const names = words.replaceAll(/\d+/g, '');
+  const isKnown = sites.some(one => speaksOf(names, {...one, name: '', address: null}));
+  if (!payer || NO_NAME.test(payer) || isKnown || !customer) return site;
+  // An advance can come before its object is entered, unless he has paid here before.
+  const hasPaid = listCashOps(db, {objectId: site?.id}).some(
+    ({category, note}) => category === 'customer_payment' && nameScore(payer, note ?? '') > 0,
+  );
+  return hasPaid ? site : null;
+}
+
 /**
- * Where money that was told in passing is entered; null for the warehouse, and for a payment by who has several objects,
- * or none that is known. What the user has spent stays here unless he clearly names another: «Сергею за доставку» is no
- * customer of years ago.
+ * Where money that was told in passing is entered; null for the warehouse. What the user has spent stays here unless he
+ * clearly names another object: «Сергею за доставку» is no customer of years ago.
  */
 export function siteOfMoney(
   db: Database,
@@ -180,32 +212,8 @@ export function siteOfMoney(
   sum: ToldSum,
   here: {id: string},
 ): {id: string} | null {
-  const {words, is_expense, payer, site: named} = sum;
-  const paidFor = named ?? inPassing(words);
+  const paidFor = sum.site ?? inPassing(sum.words);
+  if (told === 'paid' && !sum.is_expense) return siteOfPayment(db, sum, paidFor, here);
   if (told === 'bought' && /на склад(?!е)/i.test(paidFor)) return null;
-  if (told === 'bought') return siteMeant(paidFor, here, listObjects(db)) ?? here;
-  const sites = payingSites(db, here);
-  if (!is_expense) {
-    // «Лена отдала и за соседку».
-    const [meant, ...more] = sitesCalled(named, sites);
-    if (meant && more.length === 0) return meant;
-    const likely = sitesOfPayer(db, sum, paidFor, sites);
-    const ofPayer = likely.find(({id}) => id === here.id) ?? (likely.length > 1 ? null : likely[0]);
-    const site = ofPayer === undefined ? siteOf(paidFor, here, sites) : ofPayer;
-    const names = words.replaceAll(/\d+/g, '');
-    const isKnown = (site: Site) =>
-      speaksOf(payer ?? '', {...site, address: null}) ||
-      speaksOf(names, {...site, name: '', address: null});
-    const isNobodyKnown = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
-    // An advance can come before its object is entered.
-    const isAnothers = sites.some(({id, customer_name}) => id === site?.id && customer_name);
-    const hasPaid = () =>
-      listCashOps(db, {objectId: site?.id}).some(
-        ({category, note}) =>
-          category === 'customer_payment' && nameScore(payer ?? '', note ?? '') > 0,
-      );
-    return isNobodyKnown && isAnothers && !hasPaid() ? null : site;
-  }
-  const open = sites.filter(({name}) => name !== '');
-  return siteMeant(paidFor, here, open) ?? here;
+  return siteMeant(paidFor, here, listObjects(db)) ?? here;
 }

@@ -28,11 +28,9 @@ import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {normMaterials, workTypes} from '#/ledger/output/norm-material';
 import type {BuildingObject} from '#/ledger/objects/objects';
-import {listObjectPrice} from '#/ledger/prices/object-price-list';
-import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {allSites, isStranger, listToldWorks, wasCalledSo} from './other-object';
+import {allSites, isStranger, listToldWorks, wasCalledSo, worksThere} from './other-object';
 import {shareOf} from './shared-material';
 
 type Work = VoiceOutputResult['items'][number];
@@ -145,11 +143,9 @@ function partsOf(
 /** The model has read the price list of the object that he spoke on. */
 function worksOn(db: Database, objectId: string, items: readonly Work[]): Work[] {
   const typeOf = workTypes(db, volumesOf(items));
-  const listed = listObjectPrice(db, objectId).map(line => ({...line, id: line.object_work_id}));
+  const workThere = worksThere(db, objectId);
   return items.map(item => {
-    const type = typeOf.get(item.work_match ?? '');
-    const same = listed.find(line => line.work_type_id === type);
-    const work = same ?? cardMeant(null, item.work_name, listed);
+    const work = workThere(typeOf.get(item.work_match ?? ''), item.work_name);
     return {...item, work_match: work?.id ?? item.work_match};
   });
 }
