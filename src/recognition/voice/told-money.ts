@@ -1,4 +1,4 @@
-import {and, between, eq, exists, gt, inArray, isNull, lte, not, or, sql} from 'drizzle-orm';
+import {and, between, eq, gt, inArray, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {isNearDay} from '#/db/near-day';
@@ -8,6 +8,7 @@ import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
 import {aboutSum, DAY_MS, daysBeside, inPassing, sitesLike, speaksOf, sumKopecks} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
+import {readBought} from '#/ledger/buying/booked-before';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
@@ -113,20 +114,14 @@ function paymentsOf(
 
 /** Those of that sum, and those in which one material cost it. */
 function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[] {
-  const {id, doc_date: date, total: amount, object_id} = purchases;
-  const {purchase_id, material_id, qty, price, deleted_at} = purchaseItems;
-  const line = db
-    .select({material_id})
-    .from(purchaseItems)
-    .where(and(eq(purchase_id, id), isNull(deleted_at)))
-    .groupBy(material_id)
-    .having(sql`abs(sum(${qty} * ${price}) - ${sum}) < 100`);
-  const isMeant = sum === null ? undefined : or(between(amount, ...aboutSum(sum)), exists(line));
-  return db
-    .select({id, date, amount, object_id, purchase_id: id})
-    .from(purchases)
-    .where(and(isMeant, isNearDay(date, day, days), isNull(purchases.deleted_at)))
-    .all();
+  const [least, most] = aboutSum(sum ?? 0);
+  return readBought(db, isNearDay(purchases.doc_date, day, days)).flatMap(
+    ({id, doc_date: date, total: amount, object_id, materials}) => {
+      const isPart = materials.some(one => Math.abs(one.amount - (sum ?? 0)) < 1_00);
+      const isMeant = sum === null || isPart || (amount >= least && amount <= most);
+      return isMeant ? {id, date, amount, object_id, purchase_id: id} : [];
+    },
+  );
 }
 
 /** What it was spent on, as far as the books know. */

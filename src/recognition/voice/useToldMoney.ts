@@ -22,6 +22,12 @@ interface Form {
   pathname: '/cash/new' | '/team/reports' | '/purchase/new' | '/stock-history';
 }
 
+const PURCHASE = {
+  correction: 'Исправить закупку',
+  icon: 'boxes',
+  pathname: '/purchase/new',
+} as const;
+
 const FORMS: Record<ToldForm, Form> = {
   paid: {
     advice: 'Оплату, аванс или расход внесите в форме: голосом они не записываются.',
@@ -37,25 +43,12 @@ const FORMS: Record<ToldForm, Form> = {
     icon: 'wallet',
     pathname: '/team/reports',
   },
-  bought: {
-    advice: 'Купленное внесите приходом.',
-    title: 'Приход вручную',
-    correction: 'Исправить закупку',
-    icon: 'boxes',
-    pathname: '/purchase/new',
-  },
-  returned: {
-    advice: 'Возврат уменьшает закупку.',
-    title: 'Найти закупку',
-    correction: 'Исправить закупку',
-    icon: 'boxes',
-    pathname: '/purchase/new',
-  },
+  bought: {...PURCHASE, advice: 'Купленное внесите приходом.', title: 'Приход вручную'},
+  returned: {...PURCHASE, advice: 'Возврат уменьшает закупку.', title: 'Найти закупку'},
   corrected: {
+    ...PURCHASE,
     advice: 'Вы поправляете закупку: откройте её и впишите верную цену.',
     title: 'Найти закупку',
-    correction: 'Исправить закупку',
-    icon: 'boxes',
     pathname: '/stock-history',
   },
 };
