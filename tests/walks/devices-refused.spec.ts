@@ -8,7 +8,9 @@ import {answer, button} from './steps';
 test.use(fakeDevices({refused: true}));
 test.afterEach(expectOnlyNamedFiles);
 
-test('without the microphone the work is entered by hand, on the object chosen', async ({page}) => {
+test('without the microphone the work is entered by hand, on the finished object chosen', async ({
+  page,
+}) => {
   await openTabs(page);
   await button(page, 'Надиктовать выработку').click();
   await expect(shown(page, 'Сначала создайте объект на вкладке «Объекты».')).toBeVisible();
@@ -16,7 +18,9 @@ test('without the microphone the work is entered by hand, on the object chosen',
 
   const garage = await page.evaluate(() => {
     app.ledger.createObject(app.appDb, {name: 'Дом'}, app.seedDeps);
-    return app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps);
+    const id = app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps);
+    app.expoDb.execSync("UPDATE objects SET status = 'done'");
+    return id;
   });
   await page.reload();
   await expect(button(page, 'Начать запись')).toBeDisabled();

@@ -81,6 +81,9 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
   const [chosen, setChosen] = useState(() => (objectId && getObject(db, objectId)?.id) || null);
   const place = chosen ?? (isWork && offered === 1 ? (objects[0]?.id ?? null) : null);
   const lacksObject = isWork && place === null;
+  const hasNoneInWork = lacksObject && offered === 0;
+  // Who finishes his jobs in the evening has none in the morning, and an old customer may have called.
+  const [finished] = useDbQuery(() => listObjects(db, ['done']), [db], {still: true});
 
   const recognise = useSheetRecognition(WAITING);
   const {runQueue, refreshQueueCounts} = useWorkspaceQueue();
@@ -123,12 +126,12 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
     <Screen>
       <SheetHeader title={texts.title} />
       <Card>
-        {lacksObject && offered === 0 ? (
-          <Muted>Сначала создайте объект на вкладке «Объекты».</Muted>
-        ) : (
+        {hasNoneInWork && <Muted>Сначала создайте объект на вкладке «Объекты».</Muted>}
+        {(!hasNoneInWork || finished.length > 0) && (
           <PlaceChoice
             {...texts.place}
-            objects={objects}
+            {...(hasNoneInWork && {label: 'Или выберите завершённый'})}
+            objects={isWork && offered === 0 ? finished : objects}
             crewObjects={crewObjects}
             value={place}
             onChange={setChosen}
