@@ -1,3 +1,4 @@
+import {normalizeName} from './audit-names';
 import type {ObjectStatus} from './enumerations';
 import {withoutEnding, withoutFleeting, wordsIn} from './told-words';
 
@@ -33,6 +34,10 @@ const wordsOf = ({name, customer_name, address}: Site) => [name, customer_name, 
 /** «В 12-й квартире», or «в квартире 12», is «кв. 12»; «Москворецкая 5» has none. */
 export const withFlat = (said: string): string =>
   said.replaceAll(/(\d+)(?:-\p{L}+)?\s+кв\p{L}*|(?<!\p{L})кв\p{L}*\.?\s*(\d+)/giu, 'кв. $1$2');
+
+/** «Мира 8, кв. 12» and «мира 8 кв 12» have the same. */
+export const siteKey = (name: string): string =>
+  normalizeName(name).replace(/(?<!\d)\.|\.(?!\d)/g, '');
 
 const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
 

@@ -95,22 +95,22 @@ test('an old customer’s object is taken back into work from the form, and its 
 }) => {
   await openPriceList(page);
   await page.evaluate(() => {
-    app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps);
+    app.ledger.createObject(app.appDb, {name: 'Мира 8, кв. 12'}, app.seedDeps);
     app.expoDb.execSync("UPDATE objects SET status = 'done'");
     app.expoDb.execSync("UPDATE work_types SET default_price = 15000 WHERE name = 'Кабель'");
     app.router.push('/output/new');
   });
   await button(page, 'Новый объект').click();
-  await page.getByLabel('Название *').fill('гараж');
+  await page.getByLabel('Название *').fill('мира 8 кв 12');
   await button(page, 'Создать объект').click();
   await answer(page, 'выше цена у 1 работы', 'Взять и проверить цены');
   await expect(page.getByRole('button', {name: 'Цена «Кабель»'})).toHaveText('100\u00a0₽');
   await button(page, 'Вернуть цену основного').click();
   await page.goBack();
-  await expect(page.getByRole('radio', {name: 'Гараж'})).toBeChecked();
+  await expect(page.getByRole('radio', {name: 'Мира 8, кв. 12'})).toBeChecked();
   await expect(shown(page, /^150\s₽ за шт/)).toBeVisible();
   expect(await read(page, 'SELECT name, status FROM objects')).toEqual([
-    {name: 'Гараж', status: 'active'},
+    {name: 'Мира 8, кв. 12', status: 'active'},
   ]);
 });
 

@@ -22,13 +22,12 @@ import {
   isOverpaid,
   kopecks,
   localDay,
-  normalizeName,
   OBJECT_STATUSES,
   priceDeviation,
   runAudit,
+  siteKey,
   toIsoDate,
   usualPrices,
-  zoneKey,
 } from '#/domain';
 import {unlikelyAmounts} from '#/ledger/buying/unlikely-amounts';
 import {acceptedPrices, dismissalOf, readDismissed} from '#/ledger/dismissed-findings';
@@ -217,7 +216,7 @@ function readObjectTwins(db: Database): AuditData['objectTwins'] {
 }
 
 function twinsAmong(objects: readonly BuildingObject[]): AuditData['objectTwins'] {
-  const namesakes = groupBy([...objects].reverse(), ({name}) => zoneKey(name));
+  const namesakes = groupBy([...objects].reverse(), ({name}) => siteKey(name));
   return [...namesakes.values()].flatMap(([first, ...later]) =>
     later
       .map(({created_at, ...twin}) => ({...twin, date: localDay(created_at)}))
@@ -231,7 +230,7 @@ function twinsAmong(objects: readonly BuildingObject[]): AuditData['objectTwins'
 const TWIN_DAYS = 7;
 
 function differ(one: string | null, other: string | null): boolean {
-  const told = [one, other].map(text => normalizeName(text ?? '').replaceAll('.', ''));
+  const told = [one, other].map(text => siteKey(text ?? ''));
   return !told.includes('') && told[0] !== told[1];
 }
 

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {OBJECT_STATUSES, zoneKey} from '#/domain';
+import {OBJECT_STATUSES, siteKey} from '#/domain';
 import {crewObjectNamed} from '#/ledger/crews/memberships';
 import type {ObjectInput} from '#/ledger/objects/objects';
 import {createObject, getObject, listObjects, setObjectStatus} from '#/ledger/objects/objects';
@@ -36,8 +36,8 @@ export function NewObjectScreen({back}: {back?: string}) {
     ({id, opensPrices}) => open(id, opensPrices),
   );
   const createOnce = (input: ObjectInput) => {
-    const key = zoneKey(input.name);
-    const namesake = listObjects(db, OBJECT_STATUSES).find(({name}) => zoneKey(name) === key);
+    const key = siteKey(input.name);
+    const namesake = listObjects(db, OBJECT_STATUSES).find(({name}) => siteKey(name) === key);
     if (!namesake) return create(input);
     const {id} = namesake;
     const {message, answers} = namesakeDialog(namesake, listObjectPrice(db, id));
