@@ -7,6 +7,13 @@ import {createObject} from '#/ledger/objects/objects';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {createMaterial} from '#/ledger/stock/materials';
 import {writeTeamState} from '#/sync/capture/state';
+import {changeRow} from '#/db/change-row';
+import {reports} from '#/db/schema/records';
+import {noteHeard} from '#/ledger/crews/heard';
+import {extraLine} from '#/domain';
+import {getReportHead} from '#/reports/records/records';
+import {rightAfter} from '#/reports/sending/link-answers';
+import {saveSentReport} from '#/reports/sending/sent-reports';
 import {openSyncingBooks} from '../../tests/sync/syncing-books';
 import {SPACE, workingMember} from '../../tests/team/member-books';
 import {markKeySaved, storeConsent} from './cloud/cloud-settings';
@@ -106,6 +113,20 @@ test.each<[string, (books: Books) => unknown, [days: number, lost: string[]] | n
   ],
   ['a purchase for the warehouse', ({buy, material}) => buy(material(), 5, 100), [4, ['склад']]],
   ['a wish that the account has', ({sync, wish}) => (wish(), sync()), null],
+  [
+    'what a customer has answered to a bill',
+    async ({db, deps, site, sync}) => {
+      const period = {from: '2026-03-01', to: '2026-03-31'};
+      const lines = [extraLine('Вынос мусора', 'шт', 1, 3000_00)];
+      const sent = {objectId: site, period, lines, format: 'link'} as const;
+      const id = saveSentReport(db, sent, deps);
+      await sync();
+      const updated_at = rightAfter(getReportHead(db, id)!);
+      const accepted = {accepted_at: deps.now(), accepted_by: 'Ольга', updated_at};
+      noteHeard(db, id, () => changeRow(db, reports, id, accepted));
+    },
+    null,
+  ],
 ])('the warning counts the days of what is only here: %s', async (_, enter, expected) => {
   const books = await openSyncingBooks();
   const {db, deps, sync, later} = books;

@@ -15,6 +15,7 @@ import {
 } from '#/db/schema/ledger';
 import {llmJobs, reportTemplates} from '#/db/schema/records';
 import {brigadeLinks, teamDirty} from '#/db/schema/team';
+import {HEARD} from '#/ledger/crews/heard';
 import {teamHasOutgoing, teamSpace} from '#/sync/capture/state';
 import {hasVersion, scope} from '#/sync/capture/statements';
 import {UNSENT_WORK} from '#/team/member/membership';
@@ -112,7 +113,10 @@ function onlyHereSince(db: Database, copiedAt: string): string | null {
     db
       .select({at: min(changedAt)})
       .from(teamDirty)
-      .where(gt(changedAt, copiedAt)),
+      // A customer's answer dates from its bill, and is heard again.
+      .where(
+        and(gt(changedAt, copiedAt), sql`iif(json_valid(body), body ->> ${HEARD}, 0) IS NULL`),
+      ),
   );
   return times.flatMap(query => query.all()[0]?.at ?? []).sort()[0] ?? null;
 }
