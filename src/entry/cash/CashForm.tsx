@@ -135,6 +135,9 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             {isOwners && (
               <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>
             )}
+            {isOwners && kind === 'out' && (
+              <Muted>Расход заказчик не увидит: о возмещении договоритесь с ним.</Muted>
+            )}
             <Field label="Комментарий" value={note} onChangeText={typed => enter({note: typed})} />
           </Card>
           <SaveButton
