@@ -285,6 +285,18 @@ test.each([GARAGE, 'в дом'])('what was paid goes with the day, not with a wi
   ]);
 });
 
+test('what was bought for an object is told with its work', () => {
+  const books = openToldDays();
+  const works: Told = [[books.socket, 1], [books.socket, 2, {site: GARAGE}]]; // prettier-ignore
+  const bought = [{words: 'взял мешок', site: GARAGE}, {words: 'взял клей'}];
+  const all = days(books, books.dictate(NOW, works, [], {bought})());
+  const words = all.map(({object, result}) => [object.name, result.bought?.map(sum => sum.words)]);
+  expect(words).toEqual([
+    ['Дом', ['взял клей']],
+    ['Гараж', ['взял мешок']],
+  ]);
+});
+
 test('what is wanted for who has two objects is for the one of which he tells', () => {
   const books = openToldDays();
   const [flat, cafe] = ['Садовая 3', 'Кафе'].map(name => books.object(name, {customer_name: name === 'Кафе' ? 'Вика' : 'Палыч'})); // prettier-ignore

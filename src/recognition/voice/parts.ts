@@ -30,7 +30,15 @@ import {normMaterials, workTypes} from '#/ledger/output/norm-material';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {allSites, isStranger, listToldWorks, wasCalledSo, worksThere} from './other-object';
+import type {ToldMoney} from './draft';
+import {
+  allSites,
+  isStranger,
+  listToldWorks,
+  siteOfMoney,
+  wasCalledSo,
+  worksThere,
+} from './other-object';
 import {shareOf} from './shared-material';
 
 type Work = VoiceOutputResult['items'][number];
@@ -198,16 +206,22 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       const worked = parts.find(({items}) => items.length > 0) ?? parts[0]!;
       return (places.includes(named) ? named.id : worked.object_id) === place ? text : [];
     });
+  // Each sum stands with what was done on its object.
+  const partPaid = (what: ToldMoney, sum: ToldSum) => {
+    const site = siteOfMoney(db, what, sum, {id: parts[0]!.object_id});
+    return parts.find(({object_id}) => object_id === site?.id) ?? parts[0];
+  };
   const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.
     const object_id = isSeveral ? meant : here;
     listToldWorks(db, object_id, namesOf(part.items), deps);
-    const ofFirst = <Line>(lines: readonly Line[] = []) => (index === 0 ? lines : []);
-    const moneyOf = (sums?: readonly ToldSum[]) =>
-      // When a corrected one was paid, he hasn't said.
-      ofFirst(sums).map(one => ({...one, day: one.day ?? (one.was_sum ? null : paidOn)}));
+    const moneyOf = (what: ToldMoney) =>
+      (told[what] ?? [])
+        .filter(one => partPaid(what, one) === parts[index])
+        // When a corrected one was paid, he hasn't said.
+        .map(one => ({...one, day: one.day ?? (one.was_sum ? null : paidOn)}));
     const items = object_id === here ? part.items : worksOn(db, object_id, part.items);
-    const money = {paid: moneyOf(told.paid), bought: moneyOf(told.bought)};
+    const money = {paid: moneyOf('paid'), bought: moneyOf('bought')};
     // In restored books, too, each is told from the others by its words.
     const mark = isSeveral ? ` (${index + 1}/${parts.length})` : '';
     // The room of today's work says nothing of yesterday's that is corrected, unless another one was wrong.
