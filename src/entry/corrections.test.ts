@@ -230,6 +230,16 @@ const CORRECTIONS: [
     },
   ],
   [
+    'the volume for which the material was typed',
+    {
+      before: [['laying', 2]],
+      used: {cable: 43, clip: 4},
+      after: [['laying', 40]],
+      then: {cable: 43, clip: 80},
+      bill: 6580,
+    },
+  ],
+  [
     'one of two works, of which the other took as much of a typed material',
     {
       before: [

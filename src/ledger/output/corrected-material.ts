@@ -73,7 +73,7 @@ export function staleQtyText(
     old === undefined && norm === undefined
       ? (isCalledLike(before) && !isCalledLike(now)) ||
         (ofVolume.length > 0 && ofVolume.every(([work]) => now.volumes.get(work) !== qty))
-      : old !== norm && qty !== norm;
+      : old !== norm && !isAboutSame(qty, norm ?? 0);
   if (!isOther) return null;
   // Whoever had used more or less than the norm says does so again.
   const isOwn = old && norm !== undefined && !isAboutSame(qty, old);
