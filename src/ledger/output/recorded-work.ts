@@ -223,9 +223,10 @@ function toldAsTotal(record: Pick<Output, 'llm_raw'>): string[] {
 
 function withoutFurther(record: WorkAhead): Sums {
   const further = toldAsFurther(record);
-  return new Map(
-    [...volumes(record)].map(([id, qty]) => [id, roundQty(qty - (further.get(id) ?? 0))]),
-  );
+  // «Ещё столько же» names no figure.
+  const before = (id: string, qty: Quantity) =>
+    further.get(id) === 0 ? 0 : roundQty(qty - (further.get(id) ?? 0));
+  return new Map([...volumes(record)].map(([id, qty]) => [id, before(id, qty)]));
 }
 
 export function recordedWork(db: Database, entered: NewWork): RecordedWork | null {

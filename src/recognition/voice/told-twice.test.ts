@@ -299,6 +299,19 @@ test('as much again is as much as the last time in that room', () => {
   expect(filled('восемнадцать розеток, и там же ещё столько же')).toEqual(['18', '18', '72']);
 });
 
+test('as much again that is booked before its first coat is no repeat of that', () => {
+  const {socket, dictate, asked, book} = openToldDays();
+  const first = dictate('2026-03-10T17:00:00.000Z', [[socket, 7]], [], {room: 'Лоджия'});
+  const told: Told = [[socket, 0, {is_further: true}]];
+  const said = {room: 'Лоджия', transcript: 'лоджию ещё столько же'};
+  const second = dictate('2026-03-11T17:00:00.000Z', told, [], said);
+  first();
+  const coat = second();
+  expect(coat.start.items).toMatchObject([{qty: '7'}]);
+  book(coat);
+  expect(asked(first())).toBeNull();
+});
+
 test('a work that was new on the first day is known on the next, told in the same breath', () => {
   const {db, deps, house, cable, dictate, book} = openToldDays();
   const work = {work_name: 'Молдинги', unit: 'м'};
