@@ -64,7 +64,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     object,
     finance,
     materialToBill: isOwners ? 0 : unbilledMaterial(db, id, readReportsInForce(db, [id])),
-    overdue: overdueDebt(db, now, id, new Map([[id, finance]])),
+    overdue: overdueDebt(db, now, id, isOwners ? undefined : new Map([[id, finance]])),
     period: objectPeriod(db, id),
     stock,
     movable: repaidObjects(db).has(id) ? [] : movableStock(db, id, stock),

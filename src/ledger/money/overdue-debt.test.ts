@@ -1,6 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
+import {objectBalances} from './home-money';
 import {overdueDebt, overdueDebts} from './overdue-debt';
 
 const FIRST_REPORT = '2026-03-01T09:00:00.000Z';
@@ -98,6 +99,19 @@ describe('a debt is as old as the bill that made it', () => {
     const isOverdue = (day: string) => overdueDebt(books.db, new Date(`${day}T09:00:00Z`), site);
     const dayBefore = new Date(Date.parse(overdueFrom) - 86_400_000).toISOString().slice(0, 10);
     expect([isOverdue(dayBefore), isOverdue(overdueFrom)]).toEqual([false, true]);
+  });
+
+  it('unless the owner of crew objects has paid as much ahead on another one', () => {
+    const {db, crewObject, report, payment} = openBilledBooks();
+    const accepted = {...sentAt('2026-03-01'), accepted_at: '2026-03-01T09:00:00.000Z'};
+    const [site, other] = [crewObject(), crewObject()];
+    report(site, FEBRUARY!, accepted);
+    const owed = () => overdueDebts(db, new Date('2026-04-15'), objectBalances(db));
+    payment(other, 30_000);
+    expect(owed()).toMatchObject([{objectId: site, debt: 20_000}]);
+    payment(other, 20_000);
+    expect(owed()).toEqual([]);
+    expect(overdueDebt(db, new Date('2026-04-15'), site)).toBe(false);
   });
 
   it('or as its acceptance by the owner of a crew object', () => {

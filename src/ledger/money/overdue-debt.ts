@@ -1,14 +1,13 @@
 import {insightsConfig} from '#/content/insights-config';
 import type {Database} from '#/db/database';
-import type {Money} from '#/domain';
+import type {Balance, Money} from '#/domain';
 import {daysSince, isWorthReminding, sumKopecks} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
-import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {lastPayments} from './cash';
 import {objectBalances} from './home-money';
 
 /** What customers owe, by object. */
-type Debts = ReadonlyMap<string, {debt: Money}>;
+type Debts = ReadonlyMap<string, Pick<Balance, 'debt' | 'owner'>>;
 
 export interface OverdueDebt {
   objectId: string;
@@ -22,15 +21,24 @@ export interface OverdueDebt {
   billIds: readonly string[];
 }
 
+/** An owner of crews' objects pays for all of them together: what he has paid ahead on one settles another. */
+function leftOfDebt({debt, owner}: Pick<Balance, 'debt' | 'owner'>, debts: Debts): Money {
+  if (owner === undefined) return debt;
+  const same = [...debts.values()].filter(other => other.owner === owner);
+  return Math.min(debt, sumKopecks(same.map(other => other.debt)));
+}
+
 /** Those of the debts on which the customer has paid nothing for long. */
 export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt[] {
-  const owing = [...debts].filter(([, {debt}]) => isWorthReminding(debt));
+  const owing = [...debts]
+    .map(([objectId, balance]) => ({objectId, debt: leftOfDebt(balance, debts)}))
+    .filter(({debt}) => isWorthReminding(debt));
   if (owing.length === 0) return [];
   const {debt_days} = insightsConfig(db);
-  const objectIds = owing.map(([objectId]) => objectId);
+  const objectIds = owing.map(({objectId}) => objectId);
   const payments = lastPayments(db, objectIds);
   const billed = openBills(db, objectIds);
-  return owing.flatMap(([objectId, {debt}]) => {
+  return owing.flatMap(({objectId, debt}) => {
     const payment = payments.get(objectId);
     const late = (billed.get(objectId) ?? [])
       .map(({id, since, rest}) => ({
@@ -55,7 +63,7 @@ export function overdueDebt(
   db: Database,
   now: Date,
   objectId?: string | null,
-  debts: Debts = objectId ? getObjectsFinance(db, [objectId]) : objectBalances(db),
+  debts: Debts = objectBalances(db),
 ): boolean {
   return overdueDebts(db, now, debts).some(debt => !objectId || debt.objectId === objectId);
 }
