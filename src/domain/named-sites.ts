@@ -106,8 +106,16 @@ function likeliest<Place extends Site>(called: string, sites: readonly Place[]):
 
 export type Said = string | null | undefined;
 
-/** Free words name shops, banks and sums, too: «в Леруа на дачу» is no new place. */
-export const inPassing = (words: string): string => words.toLowerCase().replaceAll(/\d+/g, '');
+/** «Новую краску», but not «на новую»: no word of a place. */
+const OF_THINGS =
+  /(?<!(?:^|\s)(?:на|во?|у|за|для)\s)(?:^|(?<!\p{L})(?=\p{Ll}))\p{L}+(?:[ыио]й|[ая]я|[ую]ю|[ое]е|[ыи]е|[ыи]х|[ое]го)(?!\p{L})/gu;
+
+/**
+ * Free words name shops, banks, sums and things, too: «в Леруа на дачу» is no new place, and «новую канистру» none in
+ * Новая улица.
+ */
+export const inPassing = (words: string): string =>
+  words.replaceAll(OF_THINGS, '').toLowerCase().replaceAll(/\d+/g, '');
 
 /**
  * «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. «У Ольги, Чехова

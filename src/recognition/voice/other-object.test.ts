@@ -163,6 +163,18 @@ test('the wife of a customer is known by what she has paid before', () => {
   expect(places).toEqual([house, undefined]);
 });
 
+test.each([
+  ['канистру новую взяла за восемьсот', false],
+  ['Новую краску взяла', false],
+  ['взяла краску на новую', true],
+  ['взяла краску Белецкой', true],
+])('«%s» is for the customer of Новая улица: %s', (words, isHers) => {
+  const {db, object} = openWorkBooks();
+  const home = object('Лесная 14');
+  const other = object('Новая 12', {customer_name: 'Белецкая'});
+  expect(siteOfMoney(db, 'bought', {words}, {id: home})?.id).toBe(isHers ? other : home);
+});
+
 test('what was spent stays on the object, whoever is called like him that got it', () => {
   const {db, deps, object} = openWorkBooks();
   const home = object('Дом', {customer_name: 'Анна'});
