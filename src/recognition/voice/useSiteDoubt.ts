@@ -58,7 +58,9 @@ export function useSiteDoubt(
     };
   };
   if (meant) return {text: [said, oldPrices].filter(Boolean).join(' '), buttons: [wayTo(meant)]};
-  const isUnknown = unknownSite && !isCorrection;
+  // He may have answered it for another day of that telling.
+  const isKnownNow = calledBefore.some(({id}) => id === object.id);
+  const isUnknown = unknownSite && !isCorrection && !isKnownNow;
   if (isUnknown || !siteOf(named, object, sites)) {
     // A customer may have several.
     const likely = sitesLike(named, sites);
