@@ -136,7 +136,9 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
               <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>
             )}
             {isOwners && kind === 'out' && (
-              <Muted>Расход заказчик не увидит: о возмещении договоритесь с ним.</Muted>
+              <Muted>
+                Расход останется только у вас. Что компенсирует заказчик, внесите закупкой.
+              </Muted>
             )}
             <Field label="Комментарий" value={note} onChangeText={typed => enter({note: typed})} />
           </Card>
