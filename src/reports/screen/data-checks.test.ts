@@ -160,6 +160,27 @@ it('repeats what was promised to the customer while another one’s work was tol
   expect([cafe, site].map(id => told(id).length)).toEqual([2, 1]);
 });
 
+it('repeats a promise on the bill of the object on which its work was kept, whatever name was heard', () => {
+  const {db, deps, object, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
+  const [arina, marina] = ['Арина', 'Марина'].map(name => object(name, {customer_name: name}));
+  const promise = 'Заказчику обещана скидка 5 %';
+  const tell = (object_id: string, heard: string) => {
+    const context = {kind: 'voice_output', object_id, ctx: {today: TODAY}} as const;
+    const id = enqueueJob(db, {payload_uri: null, context}, deps);
+    takeJob(db, id, 0);
+    const llm_raw = JSON.stringify({items: [{}], warnings: [promise], site: heard});
+    settleJob(db, id, {status: 'done', result_json: llm_raw});
+    consumeJob(db, id, deps);
+    work(priced('Розетка', 350_00, 'шт', object_id), 1, TODAY, {llm_raw, object_id});
+  };
+  const told = () =>
+    [arina!, marina!, site].map(id => reportChecks(db, id, {from: TODAY, to: TODAY}, TODAY).length);
+  tell(arina!, 'у Марины');
+  expect(told()).toEqual([1, 0, 0]);
+  tell(marina!, 'у Марины');
+  expect(told()).toEqual([1, 1, 0]);
+});
+
 it('repeats what was promised to the customer without work, unless that was discarded', () => {
   const {db, deps, site} = openReportBooks('2026-03-10T09:00:00.000Z');
   const [discount, other, ...booked] = [[], [], [{is_correction: true}], [{}]].map((items, i) => {

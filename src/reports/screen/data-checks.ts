@@ -8,6 +8,7 @@ import {
   formatDate,
   formatPeriod,
   formatRub,
+  groupBy,
   inPassing,
   isWithin,
   OBJECT_STATUSES,
@@ -19,7 +20,7 @@ import {
 import {crewInbox} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
-import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
+import {jobContext, jobsAnswered, RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {repeatedOn} from '#/ledger/money/repeated';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import {isForBill} from '#/ledger/jobs/voice-output-result';
@@ -112,31 +113,36 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
 /** A promised discount stands in no record: only what was told of it knows, with work or without. */
 function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): string[] {
   const told = db
-    .all<{day: string; text: string; site: string | null; isHere: number}>(
-      sql`SELECT min(work_date) AS day, value AS text, max(object_id = ${objectId}) AS isHere,
-          max(iif(json_valid(llm_raw), llm_raw ->> '$.site', NULL)) AS site
+    .all<{day: string; text: string; object_id: string; llm_raw: string; isWork: number}>(
+      sql`SELECT work_date AS day, value AS text, object_id, llm_raw, isWork
         FROM (
-          SELECT work_date, object_id, llm_raw FROM outputs WHERE deleted_at IS NULL
+          SELECT work_date, object_id, llm_raw, 1 AS isWork FROM outputs WHERE deleted_at IS NULL
           UNION ALL
-          SELECT context_json ->> '$.ctx.today', context_json ->> '$.object_id', result_json FROM llm_jobs
+          SELECT context_json ->> '$.ctx.today', context_json ->> '$.object_id', result_json, 0 FROM llm_jobs
           WHERE kind = 'voice_output' AND status = 'done' AND created_at > date(${from}, '-1 day')
             AND NOT EXISTS (SELECT 1 FROM json_each(result_json, '$.items') WHERE NOT ifnull(value ->> 'is_correction', 0))
             AND id NOT IN (SELECT record_id FROM trash WHERE kind = 'job' AND restored_at IS NULL AND deleted_at IS NULL)
         ), json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
         WHERE work_date BETWEEN ${from} AND ${to} AND type = 'text'
-        GROUP BY value ORDER BY day`,
+        ORDER BY day`,
     )
     .filter(({text}) => isForBill(text));
   const sites = told.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
-  // It may have been promised to one customer while he told of another one's work, which has gone there since.
-  const isMeant = ({text, site, isHere}: (typeof told)[number]) => {
+  const jobs = jobsAnswered(db, told);
+  // It may have been promised to one customer while he told of another one's work, which has gone there since. Whoever
+  // was asked and has left the work where it is has said whose it is, whatever name was heard.
+  const isMeant = ({text, object_id, llm_raw, isWork}: (typeof told)[number]) => {
+    const isKept =
+      isWork && jobs.get(llm_raw)?.some(job => jobContext(job)?.object_id === object_id);
+    const {site} = storedJson(llm_raw) as {site?: string | null};
     const [named, ...others] =
-      [inPassing(text), site]
+      [inPassing(text), isKept ? null : site]
         .map(said => sitesCalled(said, sites))
         .find(called => called.length > 0) ?? [];
-    return named && others.length === 0 ? named.id === objectId : isHere > 0;
+    return (named && others.length === 0 ? named.id : object_id) === objectId;
   };
-  return told.filter(isMeant).map(({day, text}) => `За ${formatDate(day)} надиктовано: ${text}`);
+  const meant = groupBy(told.filter(isMeant), ({text}) => text);
+  return Array.from(meant, ([text, [{day}]]) => `За ${formatDate(day)} надиктовано: ${text}`);
 }
 
 /** Of this object, or not assigned to any yet. */
