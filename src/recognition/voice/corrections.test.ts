@@ -287,6 +287,12 @@ test.each<[string, object, object, string[] | null]>([
   ['its room and another volume', {qty: 26}, {room: '210'}, ['210 24 × 300 → 26 × 330']],
   ['its day', {}, {work_date: '2026-03-08'}, ['204 20 × 300 → 20 × 330']],
   ['its object', {}, {site: 'Дом', room: '210'}, ['210 24 × 300 → 24 × 330']],
+  [
+    'its room, for all',
+    {spoken_price: null, amount: 7920_00},
+    {room: '210'},
+    ['210 24 × 300 → 24 × 330'],
+  ],
   // «Плитка не по 300, а по 330» may be the price of the whole object.
   ['no record', {}, {}, null],
 ])('a told price is that of the record it names by %s', (_, line, told, likely) => {

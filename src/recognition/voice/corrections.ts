@@ -3,7 +3,15 @@ import type {ServiceDeps} from '#/db/deps';
 import {findRow} from '#/db/find-row';
 import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {countsAs, kopecksToInput, roundQty, siteMeant, sitesCalled, totalQty} from '#/domain';
+import {
+  countsAs,
+  kopecksToInput,
+  nearestKopeck,
+  roundQty,
+  siteMeant,
+  sitesCalled,
+  totalQty,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
@@ -101,6 +109,8 @@ function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: T
       // Material goes where its work does.
       site: isPrice || 'material_id' in line ? undefined : site,
       price: isCrewObject ? null : spoken,
+      /** For all of it, and not for one. */
+      isSum: Boolean(line.spokenSum) && correctedQty(line) === 0,
     },
     // «Были на котельной, а не на даче» names no volume, and takes none away.
     isQtyRight: isWhole || isUncounted || isPrice || Boolean(wrongDay) || isOnlySite,
@@ -145,6 +155,7 @@ function asSaid(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   const isOfDay = !inBooks.day || one.day === inBooks.day;
   const isDone = said.isQtyRight || isMoved || isElsewhere || !isOfDay;
   const known = figure.right >= 0 ? figure.right : one.qty;
+  const price = right.price && right.isSum ? nearestKopeck(right.price / one.qty) : right.price;
   const fitting = [
     !isElsewhere && !said.isOnlySite,
     Boolean(inBooks.room) && isSameRoom(one.room, inBooks.room),
@@ -155,7 +166,7 @@ function asSaid(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   return {
     is: {
       qty: said.qty > 0 ? known : isDone ? one.qty : 0,
-      price: right.price ?? one.price,
+      price: price ?? one.price,
       room: (isMoved && right.room) || one.room,
       day: right.day || one.day,
       object_id: right.site?.id ?? one.object_id,
@@ -235,11 +246,11 @@ function ofOtherWork(
 export function mayBeObjectPrice(
   db: Database,
   {object, result, isCrewObject}: Dictation,
-  {spoken = null}: ToldLine,
+  {spoken = null, spokenSum}: ToldLine,
   [first]: readonly ToldBefore[],
 ): boolean {
   const isHere = siteMeant(result.site, object, allSites(db)) === null;
-  return spoken !== null && first?.qty === first?.is.qty && !isCrewObject && isHere;
+  return spoken !== null && !spokenSum && first?.qty === first?.is.qty && !isCrewObject && isHere;
 }
 
 /**

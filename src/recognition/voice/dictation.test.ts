@@ -178,9 +178,10 @@ describe('opening', () => {
     ['all of it at the price of the list', 3600_00, 8, 450_00],
     ['one', 1700_00, 8, 1700_00],
     ['one, of which there is one', 28_000_00, 1, 28_000_00],
+    ['all of it, as a sum', null, 8, 500_00],
   ])('takes a price that was said for %s as one of a unit', (_, spoken_price, qty, spoken) => {
     const {db, id, result, open} = dictated();
-    const items = result.items.map(item => ({...item, spoken_price, qty}));
+    const items = result.items.map(item => ({...item, spoken_price, qty, amount: 4000_00}));
     db.update(llmJobs)
       .set({result_json: JSON.stringify({...result, items})})
       .where(eq(llmJobs.id, id))

@@ -175,6 +175,10 @@ const MOST_TIMES = 4;
 const isForAll = (spoken: Money, qty: Quantity, listed: Money): boolean =>
   qty > 1 && spoken > MOST_TIMES * listed && spoken <= MOST_TIMES * listed * qty;
 
+/** «Короб, четыре тысячи за всё»; some models work the sum out from the price list. */
+const sumTold = ({qty, price, amount}: Record<'qty' | 'price' | 'amount', number>): Money | null =>
+  amount > 0 && Math.abs(amount - qty * price) >= 1_00 ? amount : null;
+
 export function recognisedDraft(
   result: VoiceOutputResult,
   {works, materials, buyable, listed, objectId, packOf}: LiveLists,
@@ -193,7 +197,10 @@ export function recognisedDraft(
     const isFree = qty > 0 && !item.is_correction && FREE.test(result.transcript);
     const named = isFree ? item.spoken_price : item.spoken_price || null;
     const isSum = named !== null && work && !isShared && isForAll(named, qty, work.price);
-    const spoken = isSum ? nearestKopeck(named / qty) : named;
+    const mayBeSum = !item.spoken_price && (qty > 0 || item.is_correction);
+    const sum = isSum ? named : mayBeSum ? sumTold({...item, qty: told}) : null;
+    // What is corrected has its volume in the books.
+    const spoken = sum === null ? named : nearestKopeck(sum / (qty || 1));
     const isPriceOnly = spoken !== null && qty === 0;
     const isCorrection = item.is_correction || isPriceOnly;
     const corrects = isCorrection
@@ -216,7 +223,7 @@ export function recognisedDraft(
       confidence: item.confidence,
       adding: work_match === null && spoken !== null,
       spoken,
-      ...(isSum && {spokenSum: named}),
+      ...(sum !== null && {spokenSum: sum}),
       updatePrice: false,
     };
   });
