@@ -70,6 +70,7 @@ test.each([
   [{said: 'кабель', card: 'Кабель 2,5'}, ['Кабель', 'Клипса']],
   [{said: 'кабель 2,5', unit: 'метров'}, ['Кабель 2,5', 'Клипса']],
   [{said: 'кабель', card: 'Кабель 1,5'}, ['Кабель', 'Клипса']],
+  [{said: 'кабель 4', unit: 'бухта', qty: 1}, ['Кабель 4', 'Клипса']],
   [{said: 'труба', card: 'Труба'}, ['Труба', 'Кабель 1,5', 'Клипса']],
 ])('a work that is chosen takes what its norm asks for beside %o', (used, then) => {
   const {works, change} = dictated(false, used);

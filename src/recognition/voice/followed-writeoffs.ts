@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import type {Quantity} from '#/domain';
+import type {CalledAlso, Quantity} from '#/domain';
 import {
   alikeMaterials,
   groupBy,
@@ -26,11 +26,6 @@ import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, included, isByNorm, writtenOff} from './draft';
-
-interface Named {
-  name: string;
-  unit: string;
-}
 
 const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
 
@@ -82,19 +77,17 @@ function namedBesides(
   db: Database,
   lines: readonly VoiceWriteoffLine[],
   norms: NormMaterials,
-): Named[] {
+): CalledAlso[] {
   const cards = mapById(listMaterials(db));
-  return lines.filter(isTold).flatMap(({material_id, said, unit}) => {
-    if (norms.has(material_id ?? '')) return [];
-    const card = cards.get(material_id ?? '') ?? {name: said, unit, is_reusable: false};
-    return card.is_reusable ? [] : {name: card.name, unit: card.unit};
+  return lines.filter(isTold).flatMap(({material_id, said}) => {
+    const card = cards.get(material_id ?? '');
+    return norms.has(material_id ?? '') || card?.is_reusable ? [] : {name: card?.name ?? said};
   });
 }
 
-/** What he named of the unit and kind of a norm's material was used in its place, once. */
-function takeInstead(besides: Named[], {name, unit, is_reusable}: Named & {is_reusable: boolean}) {
-  const ofUnit = besides.filter(other => unitsAgree(other.unit, unit));
-  const [instead] = is_reusable ? [] : alikeMaterials(name, ofUnit);
+/** What he named of the kind of a norm's material was used in its place, once: paint may be told in buckets. */
+function takeInstead(besides: CalledAlso[], {name, is_reusable}: Material): boolean {
+  const [instead] = is_reusable ? [] : alikeMaterials(name, besides);
   if (instead) besides.splice(besides.indexOf(instead), 1);
   return instead !== undefined;
 }
@@ -197,7 +190,7 @@ export function withoutRecorded(
 
 /** The recorded material that he has used this for. Much less of another cable came on top of it. */
 function takenInPlaceOf(
-  {name, unit}: Named,
+  {name, unit}: Pick<Material, 'name' | 'unit'>,
   qty: Quantity,
   byNorm: ReturnType<typeof takenByNorm>,
 ): Material | undefined {
