@@ -90,6 +90,7 @@ test('a foreman enters his week from an empty app, and every figure is right', a
     await button(page, /^Цена «Прокладка кабеля»/).click();
     await page.getByRole('textbox', {name: /^Цена «/}).fill('100');
     await page.keyboard.press('Enter');
+    await button(page, 'Оставить: цена этого объекта').click();
     await expectShown(page, 'по умолчанию 90 ₽');
     await goBack(page);
     await button(page, 'Платёж / расход').click();

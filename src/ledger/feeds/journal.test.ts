@@ -20,6 +20,7 @@ import {
   journalDays,
   journalObjects,
   journalTotals,
+  objectOfDay,
   workedDays,
 } from './journal';
 
@@ -267,6 +268,9 @@ test('worked days are those of live work', () => {
   for (const day of ['2020-05-01', '2026-03-10', '2026-03-10']) work(house, day, 100);
   work(house, '2026-03-11', 100, {deleted_at: deps.now()});
   expect([...workedDays(db)].sort()).toEqual(['2020-05-01', '2026-03-10']);
+  expect(['2020-05-01', '2020-05-02'].map(day => objectOfDay(db, day))).toEqual([house, null]);
+  work(object('Гараж'), '2020-05-01', 100);
+  expect(objectOfDay(db, '2020-05-01')).toBeNull();
 });
 
 test('a crew’s work that waits for the owner makes a day a worked one, before he accepts it', async () => {

@@ -1,4 +1,4 @@
-import {and, inArray, isNull} from 'drizzle-orm';
+import {and, eq, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects, outputs} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
@@ -135,6 +135,17 @@ export function workedDays(db: Database): Set<string> {
   const waiting = crewInbox()?.pendingInbox(db, null, {}) ?? [];
   const ofCrews = waiting.flatMap(({request}) => (request.kind === 'work' && request.date) || []);
   return new Set([...days.map(({date}) => date), ...ofCrews]);
+}
+
+/** The object on which all work of the day was done; null where that was several. */
+export function objectOfDay(db: Database, day: string): string | null {
+  const isOfDay = and(eq(outputs.work_date, day), isNull(outputs.deleted_at));
+  const [only, ...others] = db
+    .selectDistinct({id: outputs.object_id})
+    .from(outputs)
+    .where(isOfDay)
+    .all();
+  return only && others.length === 0 ? only.id : null;
 }
 
 export function journalDays(days: readonly FeedDay[]): Set<string> {

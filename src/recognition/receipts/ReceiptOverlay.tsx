@@ -1,6 +1,8 @@
 import {useState} from 'react';
 import type {Database} from '#/db/database';
+import {toIsoDate} from '#/domain';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
+import {objectOfDay} from '#/ledger/feeds/journal';
 import {MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -86,7 +88,11 @@ export function ReceiptOverlay({
   const [mode, setMode] = useState<keyof typeof TEXTS>(
     firstMode === 'package' ? 'package' : 'document',
   );
-  const [place, setPlace] = useState(objectId || null);
+  // The reminder that leads here speaks of the day's work.
+  const [place, setPlace] = useState(() => {
+    const worked = later === '1' ? objectOfDay(db, toIsoDate(new Date())) : null;
+    return objectId || (objects.some(({id}) => id === worked) ? worked : null);
+  });
   const isPackage = mode === 'package';
   const capture = useReceiptCapture({
     place,

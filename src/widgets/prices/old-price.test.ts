@@ -1,5 +1,6 @@
 import {afterEach, describe, expect, it, vi} from 'vitest';
 import {stamp} from '#/db/deps';
+import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {createCashOp} from '#/ledger/money/cash';
@@ -242,6 +243,18 @@ describe('after the price of an object was corrected', () => {
     expect(correct(950_00)).toBeNull();
     expect(done).toHaveBeenCalledOnce();
   });
+});
+
+it('asks of a shipped default price that nobody has changed as long as there is one object', () => {
+  const {db, deps, object, correct, line, recorded} = openMistyped();
+  for (const id of recorded) deleteOutput(db, id, deps);
+  db.update(workTypes).set({preset_key: 'floor'}).run();
+  db.update(objectWorks).set({created_at: '2026-03-01T08:00:00.000Z'}).run();
+  expect(correct(PRICE)?.message).toContain('по умолчанию');
+  answer('Оставить: цена этого объекта');
+  setObjectWorkPrice(db, line, MISTYPED, deps);
+  object('Баня');
+  expect(correct(PRICE)).toBeNull();
 });
 
 it.each<[string, {isDone?: boolean; isSent?: boolean}, string]>([

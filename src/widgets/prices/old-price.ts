@@ -2,9 +2,18 @@ import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
-import {formatPeriod, formatRub, likelyPrice, perUnit, qtyWithUnit, sumKopecks} from '#/domain';
+import {
+  formatPeriod,
+  formatRub,
+  likelyPrice,
+  OBJECT_STATUSES,
+  perUnit,
+  qtyWithUnit,
+  sumKopecks,
+} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {hasAgreedTo} from '#/ledger/bills/billing';
+import {listObjects} from '#/ledger/objects/objects';
 import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {
   billedAtOldPrice,
@@ -19,7 +28,7 @@ import {
   objectOfLine,
   listObjectsWithWork,
 } from '#/ledger/prices/object-price-list';
-import type {PriceUpdate} from '#/ledger/prices/work-types';
+import type {PriceUpdate, WorkType} from '#/ledger/prices/work-types';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -69,6 +78,12 @@ type Write = {
   done?: () => void;
 };
 
+/** Whether the price came with the app, and the user's first object shows what he really takes. */
+const isOfNobody = (db: Database, work: WorkType | undefined): boolean =>
+  Boolean(work?.preset_key) &&
+  work!.updated_at === work!.created_at &&
+  listObjects(db, OBJECT_STATUSES).length === 1;
+
 /**
  * After one price of an object was changed: asks what becomes of the old one where it still stands. Nobody
  * can know whether it was a slip, or a new one was agreed with this customer.
@@ -86,10 +101,13 @@ export function askAboutOldPrice(
   // What the customer has agreed to costs what it did then, unless that was a slip.
   const isSettled = inBills?.reports.every(one => hasAgreedTo(db, one.objectId, one.id));
   const billed = isSettled && !wasMistyped(line) ? null : inBills;
+  const inDefault = listWorkTypes(db).find(
+    work => work.id === work_type_id && work.default_price === old_price,
+  );
   // Many customers have prices of their own: those alone are no reason to ask about the default one.
-  const isDefault =
-    (isWrongDefault || recorded !== null || isWorkOfLine(db, id)) &&
-    listWorkTypes(db).some(work => work.id === work_type_id && work.default_price === old_price);
+  const isAsked =
+    isWrongDefault || recorded !== null || isWorkOfLine(db, id) || isOfNobody(db, inDefault);
+  const isDefault = inDefault !== undefined && isAsked;
   if (!recorded && !billed && !isDefault) return done?.();
 
   const correct =
