@@ -700,6 +700,22 @@ test.each([13, null])(
 );
 
 test.each([
+  ['of that day', null, {work_date: '2026-03-09'}],
+  ['of some day', null, {}],
+  ['of its room, with an old figure that is nearer to that of all rooms', 19, {room: 'Кухня'}],
+])('the right figure %s is no sum of others', (_, was_qty, told) => {
+  const {db, house, socket, work, dictate} = openToldDays();
+  const rooms = [['2026-03-08', 12, 'Кухня'], ['2026-03-09', 8, 'Кухня'], ['2026-03-09', 14, 'Зал']] as const; // prettier-ignore
+  for (const [work_date, qty, note] of was_qty ? rooms.slice(1) : rooms.slice(0, 2)) {
+    work(house, socket, {work_date, note, items: [{object_work_id: socket, qty}]});
+  }
+  const right: Told = [[socket, 15, {is_correction: true, was_qty}]];
+  const day = dictate('2026-03-10T10:00:00.000Z', right, [], told)();
+  const [first] = toldBefore(db, day, day.start.items[0]!).known;
+  expect(first).toMatchObject({qty: 8, is: {qty: 15}});
+});
+
+test.each([
   ['its day', 20, {work_date: '2026-03-09'}],
   ['its figure alone', 20, {}],
   ['its room, too', 20, {room: 'Туалет'}],

@@ -126,20 +126,25 @@ type Said = ReturnType<typeof saidIn>;
 const latest = ({day, told_at}: ToldSoFar) => day + told_at;
 
 /** «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more. */
-function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], {was, qty, spoken, isTotal}: Said) {
+function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
+  const {was, qty, spoken, isTotal, inBooks} = said;
   const there = told.filter(other => other.object_id === one.object_id && other.card === one.card);
   const ofDay = there.filter(other => other.day === one.day);
+  // A room may have taken several days, of which he names none.
+  const isOfDays = isTotal || (inBooks.room && one.room && !inBooks.day);
   const isOfRoom = (other: ToldSoFar) => isSameRoom(other.room, one.room);
-  const ofRoom = there.filter(isOfRoom);
-  const sums = [[one], ofDay.filter(isOfRoom), ofRoom, ofDay].map(totalQty);
+  const ofDays = (isOfDays ? there : ofDay).filter(isOfRoom);
+  const sums = [[one], ofDay.filter(isOfRoom), ofDays, ofDay].map(totalQty);
   // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
   const stood = was ?? (spoken === null ? null : qty);
+  const hasFigure = stood !== null && sums.includes(stood);
+  // Who doesn't name the old figure is rarely far from it, and no sum of other rooms is that of the one he names.
+  const mayBe = hasFigure || !inBooks.room ? sums : sums.slice(0, -1);
   return {
-    hasFigure: stood !== null && sums.includes(stood),
-    // Who doesn't name the old figure is rarely far from it.
-    right: roundQty(one.qty + qty - nearest(was ?? qty, sums)),
+    hasFigure,
+    right: roundQty(one.qty + qty - nearest(was ?? qty, mayBe)),
     // What the total has more belongs to the last day.
-    isLast: isTotal && ofRoom.every(other => latest(other) <= latest(one)),
+    isLast: isTotal && ofDays.every(other => latest(other) <= latest(one)),
   };
 }
 
