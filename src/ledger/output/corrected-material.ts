@@ -185,12 +185,15 @@ function normsBehind(
 }
 
 /** What a record has used that nobody has typed. */
-export function takenByNorm(db: Database, outputId: string): (Material & {used: Quantity})[] {
-  const {items, writeoffs} = getOutputDetails(db, outputId);
+export function takenByNorm(db: Database, record: string) {
+  const {items, writeoffs} = getOutputDetails(db, record);
   const used = qtyByMaterial(writeoffs);
-  const behind = normsBehind(db, used, items);
-  return Array.from(behind.values(), ({card}) => ({...card, used: used.get(card.id)!}));
+  return Array.from(normsBehind(db, used, items), ([material_id, {card}]) => {
+    return {record, material_id, qty: used.get(material_id)!, name: card.name, unit: card.unit};
+  });
 }
+
+export type TakenByNorm = ReturnType<typeof takenByNorm>[number];
 
 /** Glue may go twice as far, but nobody lays sixty metres or sockets of fifty: there the receipt is still to come. */
 const leastOfNorm = (unit: string): number =>

@@ -269,13 +269,16 @@ export function postDictation(
 /** Recorded work loses what its norm had taken, where he has named what was really used. */
 function takeOutUnused(tx: Database, draft: VoiceConfirmDraft, deps: ServiceDeps): void {
   const unused = writtenOff(draft).flatMap(line => line.insteadOf ?? []);
-  if (unused.length === 0) return;
-  for (const id of standing(tx, 'output', draft.leftOut ?? [])) {
-    const saved = asSaved(getOutputForEdit(tx, id)!);
-    const writeoffs = saved.writeoffs.filter(line => !unused.includes(line.material_id));
-    const isFixed = crewRefusal(tx, {entity: 'outputs', id}, saved.object_id) !== null;
-    if (isFixed || writeoffs.length === saved.writeoffs.length) continue;
-    updateOutput(tx, id, {...saved, writeoffs, material_checked: true}, deps);
+  for (const [record, taken] of groupBy(unused, one => one.record)) {
+    for (const id of standing(tx, 'output', [record])) {
+      const saved = asSaved(getOutputForEdit(tx, id)!);
+      const writeoffs = saved.writeoffs.filter(
+        line => !taken.some(({material_id}) => material_id === line.material_id),
+      );
+      const isFixed = crewRefusal(tx, {entity: 'outputs', id}, null) !== null;
+      if (isFixed || writeoffs.length === saved.writeoffs.length) continue;
+      updateOutput(tx, id, {...saved, writeoffs, material_checked: true}, deps);
+    }
   }
 }
 

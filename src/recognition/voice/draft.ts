@@ -14,6 +14,7 @@ import {
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {isForBill} from '#/ledger/jobs/voice-output-result';
+import type {TakenByNorm} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
@@ -96,7 +97,7 @@ export interface VoiceWriteoffLine extends VoiceLine {
   /** What was taken in its place by itself. */
   usual?: string;
   /** What recorded work has taken, though this was used. */
-  insteadOf?: string;
+  insteadOf?: readonly TakenByNorm[];
   /** The works for which the quantity was said or typed, once they are others. */
   qtyFor?: readonly WorkVolume[];
 }

@@ -7,8 +7,10 @@ import {
   mapById,
   roomKey,
   roundQty,
+  totalQty,
   unitsAgree,
 } from '#/domain';
+import type {TakenByNorm} from '#/ledger/output/corrected-material';
 import {normedWork, staleQtyText, takenByNorm} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
@@ -175,15 +177,17 @@ export function withoutRecorded(
   const writeoffs = onlyNew(changed.writeoffs, again, line =>
     isByNorm(line) ? null : line.material_id,
   );
-  const isNamed = (id: string) => draft.writeoffs.some(line => line.material_id === id);
-  const byNorm = records.flatMap(id => takenByNorm(db, id)).filter(({id}) => !isNamed(id));
+  const isNamed = ({material_id: id}: TakenByNorm) =>
+    draft.writeoffs.some(line => line.material_id === id);
+  const byNorm = records.flatMap(id => takenByNorm(db, id)).filter(one => !isNamed(one));
   const cards = mapById(byNorm.length > 0 ? listMaterials(db) : []);
   // No volume has changed: what is left of the work stands beside what is recorded.
   const asTold = writeoffs.map(line => {
     const card = isByNorm(line) ? undefined : cards.get(line.material_id ?? '');
-    const wrong = card && takenInPlaceOf(card, qtyOf(line), byNorm);
-    const instead = wrong && {insteadOf: wrong.id, reason: `вместо «${wrong.name}»`};
-    return {...line, ...instead, qtyFor: undefined};
+    const isThere = card && !isOtherRoom(line.room, room);
+    const insteadOf = isThere ? takenInPlaceOf(card, line, byNorm) : line.insteadOf;
+    const reason = insteadOf?.[0] ? `вместо «${insteadOf[0].name}»` : line.reason;
+    return {...line, insteadOf, reason, qtyFor: undefined};
   });
   return {...changed, writeoffs: asTold, leftOut: [...(draft.leftOut ?? []), ...records]};
 }
@@ -191,13 +195,20 @@ export function withoutRecorded(
 /** The recorded material that he has used this for. Much less of another cable came on top of it. */
 function takenInPlaceOf(
   {name, unit}: Pick<Material, 'name' | 'unit'>,
-  qty: Quantity,
-  byNorm: ReturnType<typeof takenByNorm>,
-): Material | undefined {
-  const mayBe = byNorm.filter(
-    ({used, ...card}) => unitsAgree(card.unit, unit) && (used <= qty || isAboutSame(used, qty)),
+  {qty, insteadOf = []}: VoiceWriteoffLine,
+  byNorm: readonly TakenByNorm[],
+): readonly TakenByNorm[] {
+  const used = qtyOf({qty});
+  const like = alikeMaterials(
+    name,
+    byNorm.filter(one => unitsAgree(one.unit, unit)),
   );
-  return alikeMaterials(name, mayBe)[0];
+  const [first = like[0]] = insteadOf;
+  return like.reduce((taken, one) => {
+    const all = totalQty([...taken, one]);
+    const isIt = one.material_id === first?.material_id && (all <= used || isAboutSame(all, used));
+    return isIt ? [...taken, one] : taken;
+  }, insteadOf);
 }
 
 /** Of what the books have, each line keeps what is new, and one without any is switched off. */

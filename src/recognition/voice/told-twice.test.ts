@@ -120,6 +120,39 @@ test.each([
   },
 );
 
+test.each<[string, hall: number, qty: number, room: string | undefined, written: number[]]>([
+  ['in one of them', 30, 19, 'Кухня', [30, 19]],
+  ['without a room, as much as one has taken', 20, 20, undefined, [20, 20]],
+  ['for both', 30, 48, undefined, [0, 48]],
+  ['for both, of which the other was typed', 12.5, 48, undefined, [12.5, 48]],
+])(
+  'of two rooms whose norms took one cable the evening names another %s',
+  (_, hall, qty, room, written) => {
+    const {db, deps, house, socket, cable, material, buy, work, card, dictate, asked, book} =
+      openToldDays();
+    const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
+    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
+    const other = material({name: 'Кабель 2,5'});
+    buy(other, 100, 90_00);
+    deps.at('2026-03-10T10:00:00.000Z');
+    const rooms = [['Кухня', 20, 20], ['Зал', hall === 12.5 ? 30 : hall, hall]] as const; // prettier-ignore
+    for (const [note, volume, taken] of rooms) {
+      const items = [{object_work_id: socket, qty: volume}];
+      work(house, socket, {note, items, writeoffs: [{material_id: cable, qty: taken}]});
+    }
+    const told: Told = rooms.map(([name, volume]) => [socket, volume, {room: name}]);
+    const day = dictate('2026-03-10T17:00:00.000Z', told, [
+      [other, qty, {reason: 'назвал сам', room}],
+    ])();
+    let draft = day.start;
+    for (let again = asked(day); again; again = asked(day, draft)) {
+      draft = withoutRecorded(db, draft, again);
+    }
+    book(day, draft);
+    expect([cable, other].map(id => 100 - card(id)[0])).toEqual(written);
+  },
+);
+
 test('a week that is summed up on Sunday has what was told on its days', () => {
   const {db, socket, breaker, dictate, asked, book} = openToldDays();
   const [first, second] = [{room: 'Кабинет 12'}, {room: 'Кабинет 13'}];
