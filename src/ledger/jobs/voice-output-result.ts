@@ -131,6 +131,8 @@ export const VoiceOutputResultSchema = inKopecks(
     buys: wholeLines(VoiceOutputBuySchema),
     paid: wholeLines(ToldSumSchema).optional(),
     bought: wholeLines(ToldSumSchema).optional(),
+    /** Told in the same breath, and asked about with the work of their own objects. */
+    sums_elsewhere: wholeLines(z.object({sum: z.number(), object_id: z.string()})).optional(),
     /** «На Садовой»: how he called the object, if he did. */
     site: Read.textIfAny.optional(),
     /** Where all of it was done: «кухня». */

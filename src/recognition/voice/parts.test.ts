@@ -297,6 +297,23 @@ test('what was bought for an object is told with its work', () => {
   ]);
 });
 
+test('of two purchases for one sum each object has its own, and neither passes for the other', () => {
+  const books = openToldDays();
+  const {db, deps, socket, garage, material, buy} = books;
+  const works: Told = [[socket, 1], [socket, 2, {site: GARAGE}]]; // prettier-ignore
+  const bought = [undefined, GARAGE].map(site => ({words: 'взял клей', sum: 500_00, site}));
+  const all = days(books, books.dictate(NOW, works, [], {bought})());
+  // He went to enter the one for the house, and came back without.
+  const went = {wentToEnter: {'bought 0': deps.now()}};
+  deps.at('2026-03-13T18:00:00.000Z');
+  buy(material({name: 'Клей'}), 1, 500_00, garage, {doc_date: TODAY});
+  const entered = [went, {}].map((draft, i) => {
+    const at = {day: TODAY, objectId: all[i]!.object.id};
+    return toldMoney(db, all[i]!.result, 'bought', at, draft).map(one => one.entered?.object_id);
+  });
+  expect(entered).toEqual([[undefined], [garage]]);
+});
+
 test('what is wanted for who has two objects is for the one of which he tells', () => {
   const books = openToldDays();
   const [flat, cafe] = ['Садовая 3', 'Кафе'].map(name => books.object(name, {customer_name: name === 'Кафе' ? 'Вика' : 'Палыч'})); // prettier-ignore

@@ -22,7 +22,7 @@ import {
   splitJob,
   toldTogether,
 } from '#/ledger/jobs/jobs';
-import type {ToldSum, VoiceOutputBuy, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import type {VoiceOutputBuy, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {PLACES, toldWorks, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
@@ -207,21 +207,28 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       return (places.includes(named) ? named.id : worked.object_id) === place ? text : [];
     });
   // Each sum stands with what was done on its object.
-  const partPaid = (what: ToldMoney, sum: ToldSum) => {
-    const site = siteOfMoney(db, what, sum, {id: parts[0]!.object_id});
-    return parts.find(({object_id}) => object_id === site?.id) ?? parts[0];
-  };
+  const sums = (['paid', 'bought'] as const).flatMap(what =>
+    (told[what] ?? []).map(one => {
+      const site = siteOfMoney(db, what, one, {id: parts[0]!.object_id});
+      const part = parts.find(({object_id}) => object_id === site?.id) ?? parts[0]!;
+      return {what, one, part};
+    }),
+  );
   const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.
     const object_id = isSeveral ? meant : here;
     listToldWorks(db, object_id, namesOf(part.items), deps);
+    const own = sums.filter(sum => sum.part === parts[index]);
     const moneyOf = (what: ToldMoney) =>
-      (told[what] ?? [])
-        .filter(one => partPaid(what, one) === parts[index])
+      own
+        .filter(sum => sum.what === what)
         // When a corrected one was paid, he hasn't said.
-        .map(one => ({...one, day: one.day ?? (one.was_sum ? null : paidOn)}));
+        .map(({one}) => ({...one, day: one.day ?? (one.was_sum ? null : paidOn)}));
+    const sums_elsewhere = sums.flatMap(sum =>
+      sum.one.sum && !own.includes(sum) ? {sum: sum.one.sum, object_id: sum.part.object_id} : [],
+    );
     const items = object_id === here ? part.items : worksOn(db, object_id, part.items);
-    const money = {paid: moneyOf('paid'), bought: moneyOf('bought')};
+    const money = {paid: moneyOf('paid'), bought: moneyOf('bought'), sums_elsewhere};
     // In restored books, too, each is told from the others by its words.
     const mark = isSeveral ? ` (${index + 1}/${parts.length})` : '';
     // The room of today's work says nothing of yesterday's that is corrected, unless another one was wrong.

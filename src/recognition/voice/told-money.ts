@@ -210,7 +210,12 @@ export function formOf(entry: ToldEntry, told: ToldMoney): ToldForm {
 /** What was told of payments or purchases, without what was entered from here. */
 export function toldMoney(
   db: Database,
-  {items, work_date, ...result}: Pick<VoiceOutputResult, 'items' | 'work_date' | ToldMoney>,
+  {
+    items,
+    work_date,
+    sums_elsewhere = [],
+    ...result
+  }: Pick<VoiceOutputResult, 'items' | 'work_date' | 'sums_elsewhere' | ToldMoney>,
   told: ToldMoney,
   {day, objectId}: {day: string; objectId: string},
   {wentToEnter = {}}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
@@ -226,6 +231,14 @@ export function toldMoney(
   const daysOf = (one: Pick<ToldSum, 'day'>) => [
     ...new Set([toldDay(one, day), toldDay(one, day, namedDay(work_date, day))]),
   ];
+  // As much was told for another object, and stands there.
+  const isElsewhere = (one: ToldSum, found: Entered) => {
+    const [least, most] = aboutSum(one.sum ?? 0);
+    return sums_elsewhere.some(
+      ({sum, object_id}) =>
+        sum >= least && sum <= most && object_id === found.object_id && object_id !== objectId,
+    );
+  };
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
@@ -244,6 +257,7 @@ export function toldMoney(
     const [first] = daysOf(one)
       .flatMap(at => read(db, {...one, day: at, days, isWrong}))
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
+      .filter(found => !isElsewhere(one, found))
       .map(found => ({found, isSure: isSure(found)}))
       .filter(({found, isSure}) => isSure || (isWrong ? mayBeWrong(found) : mayBeHis(one, found)))
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
@@ -258,7 +272,9 @@ export function toldMoney(
   return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
     const key = `${told} ${index}`;
     const since = wentToEnter[key];
-    const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
+    const others = [...said.filter((_, i) => i !== index), ...sums_elsewhere].flatMap(
+      other => other.sum ?? [],
+    );
     const changesPurchase = rest.is_return || (told === 'bought' && was_sum !== null);
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const isDone =
