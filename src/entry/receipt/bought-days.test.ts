@@ -224,12 +224,18 @@ test.each<[string, wishes: [name: string, object: string | null][], place: strin
   const used = {material_name: 'Сифон', material_match: null, qty: 1, unit: 'шт', reason: 'назван'};
   expect(beside('сифон взял и поставил', [used])).toBe(ids.get('Кафе'));
   // By itself it was told for the warehouse, which is chosen until he says otherwise.
-  const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
-  const id = enqueueJob(db, {payload_uri: 'a.m4a', context}, deps);
-  takeJob(db, id, 0);
-  settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, items: [siphon]})});
-  sortTelling(db, id, deps);
-  expect(placeOf(id)).toBe(place === 'Дача' ? ids.get(place) : null);
+  const alone = (line: object) => {
+    const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+    const id = enqueueJob(db, {payload_uri: 'a.m4a', context}, deps);
+    takeJob(db, id, 0);
+    const items = [{...siphon, ...line}];
+    settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, items})});
+    sortTelling(db, id, deps);
+    return placeOf(id);
+  };
+  expect(alone({})).toBe(place === 'Дача' ? ids.get(place) : null);
+  // What he corrects, or sums up, stands where it was booked.
+  expect([{is_correction: true}, {is_total: true}].map(alone)).toEqual([null, null]);
 });
 
 test('new paint that was bought by the bucket and used by the litre is counted in litres', () => {

@@ -58,7 +58,9 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
   const {data: read} = ReceiptResultSchema.safeParse(jobResult(job));
   if (!read) return;
   const chosen = jobContext(job)!.object_id;
-  const isOpen = !(chosen ?? read.site) && !read.items.some(line => line.site);
+  const isOpen =
+    !(chosen ?? read.site) &&
+    !read.items.some(line => line.site || line.is_correction || line.is_total);
   const {object_id: here, warnings} = placeWanted(db, isOpen ? read.items : [], chosen);
   const told = {...read, warnings: [...warnings, ...read.warnings]};
   const sites = listObjects(db);
