@@ -63,6 +63,14 @@ describe('opening the form', () => {
     expect(start.lines.map(({price}) => price)).toEqual(prices);
   });
 
+  it('opens with the corrected sum of a line beside which only a bag was bought', () => {
+    const {open, material, buy} = openForm();
+    const items = [9000_00, 9_00].map(price => ({material_id: material(), qty: 1, price}));
+    const editId = buy('', 0, 0, null, {items, source: 'voice_llm'});
+    const {lines} = open({editId, was: '9000', amount: '9500'}).start;
+    expect(lines.map(({price}) => price)).toEqual(['9500', '9']);
+  });
+
   it('shows a saved purchase as it was typed, and saves it unchanged', () => {
     const {open, save, db, object, material, buy, card, at} = openForm();
     const [house, cable] = [object(), material()];

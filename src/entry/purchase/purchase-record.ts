@@ -140,7 +140,9 @@ function withSum<Line extends {qty: Quantity; price: number}>(
   const [least, most] = aboutSum(wrong);
   const isWrong = (sum: number) => sum >= least && sum <= most;
   const sums = items.map(({qty, price}) => qty * price);
-  if (isWrong(sums.reduce((whole, sum) => whole + sum, 0))) {
+  // With a bag it has cost about as much.
+  const isOneLine = items.length > 1 && sums.some(sum => nearestKopeck(sum) === wrong);
+  if (!isOneLine && isWrong(sums.reduce((whole, sum) => whole + sum, 0))) {
     const shares = isPrinted ? sums : inProportion(right, sums);
     return items.map((line, i) => ({...line, price: shares[i]! / line.qty}));
   }
