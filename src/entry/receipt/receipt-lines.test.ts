@@ -204,6 +204,7 @@ test.each<[string, unit: string, card: string, Partial<ReceiptItem>, [qty: strin
   ['metres cut off it', 'м', 'шт', {qty: 30, price: 99_00}, ['30', '99']],
   ['a coil without a price', 'м', 'бухта', {qty: 1, price: null}, ['100', '0']],
   ['a coil of another length', 'м', 'шт', {name: 'Кабель 50 м', qty: 1, price: 5190_00}, ['50', '103,8']],
+  ['a coil of another length without a price', 'м', 'шт', {name: 'Кабель 50 м', qty: 1, price: null}, ['50', '0']],
   ['metres off a long coil', 'м', 'шт', {name: 'Кабель (50М)', qty: 30, price: 99_00}, ['30', '99']],
   ['packs', 'шт', 'уп', {qty: 2, price: 9000_00}, ['200', '90']],
   ['packs without a price', 'шт', 'уп', {qty: 2, price: null}, ['200', '0']],

@@ -268,11 +268,12 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   const isPackOfPieces =
     pieces !== null && !isUsualPrice(price, card) && isUsualPrice(price / pieces, card);
   if (countsAs(unitOf(line), unit) && !isPackOfPieces) return line;
-  const coil = unitsAgree('м', unit)
-    ? coilLength(line.name, unitOf(line), length => isUsualPrice(price / length, card))
-    : null;
-  const named = packSize(line.name, unit) ?? coil ?? (card && packSize(card.name, unit));
   const before = card?.pack ?? null;
+  // Without a price it passes for a coil where the last one was.
+  const isCoil = (length: number) =>
+    price > 0 ? isUsualPrice(price / length, card) : before !== null;
+  const coil = unitsAgree('м', unit) ? coilLength(line.name, unitOf(line), isCoil) : null;
+  const named = packSize(line.name, unit) ?? coil ?? (card && packSize(card.name, unit));
   // Shops print «шт» for packs, too, and for metres cut off a coil: the price tells.
   const isCutOff = !named && before !== null && !isUsualPrice(price / before, card);
   const isPiece = isUsualPrice(price, card) && (isCutOff || !isMeasure(unit));
