@@ -145,8 +145,8 @@ function comesBackTo(known: readonly Known[], entered: Bought, job: Job | null) 
   return known.filter(one => isMeant(one) && one.materials.some(isShared)).at(-1);
 }
 
-/** The purchases in the books with all by which they are compared. */
-export function readBought(db: Database, which: SQL | undefined): (Purchase & Known)[] {
+/** The purchases in the books with their lines. */
+export function purchasesWithLines(db: Database, which: SQL | undefined) {
   const found = db
     .select()
     .from(purchases)
@@ -157,9 +157,18 @@ export function readBought(db: Database, which: SQL | undefined): (Purchase & Kn
   const isTheirs = and(isOneOf(purchaseItems.purchase_id, ids), isNull(purchaseItems.deleted_at));
   const lines = db.select().from(purchaseItems).where(isTheirs).all();
   const linesOf = groupBy(lines, line => line.purchase_id);
+  return found.map(purchase => ({purchase, lines: linesOf.get(purchase.id) ?? []}));
+}
+
+/** Those with all by which they are compared: to look for what they were read from takes long in big books. */
+export function readBought(db: Database, which: SQL | undefined): (Purchase & Known)[] {
+  const found = purchasesWithLines(db, which);
   // The receipts of two like purchases may have been answered alike.
-  const jobs = jobsAnswered(db, found);
-  return found.map(one => {
+  const jobs = jobsAnswered(
+    db,
+    found.map(({purchase}) => purchase),
+  );
+  return found.map(({purchase: one, lines}) => {
     const {source, photo_uri, llm_raw: read} = one;
     const answered = jobs.get(read) ?? [];
     const codes = answered.flatMap(job => fiscalCode(job) ?? []);
@@ -167,7 +176,7 @@ export function readBought(db: Database, which: SQL | undefined): (Purchase & Kn
     const isReceipt = source === 'receipt_llm' && !isLabel;
     const paper = {isReceipt, hasPhoto: photo_uri !== null && !isLabel, read, codes};
     const told_at = answered.at(-1)?.created_at;
-    return {...one, told_at, ...compared(one, linesOf.get(one.id) ?? [], paper)};
+    return {...one, told_at, ...compared(one, lines, paper)};
   });
 }
 

@@ -8,7 +8,8 @@ import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
 import {aboutSum, DAY_MS, daysBeside, inPassing, sitesLike, speaksOf, sumKopecks} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
-import {readBought} from '#/ledger/buying/booked-before';
+import {purchasesWithLines} from '#/ledger/buying/booked-before';
+import {boughtMaterials} from '#/ledger/buying/same-purchase';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
@@ -115,9 +116,9 @@ function paymentsOf(
 /** Those of that sum, and those in which one material cost it. */
 function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[] {
   const [least, most] = aboutSum(sum ?? 0);
-  return readBought(db, isNearDay(purchases.doc_date, day, days)).flatMap(
-    ({id, doc_date: date, total: amount, object_id, materials}) => {
-      const isPart = materials.some(one => Math.abs(one.amount - (sum ?? 0)) < 1_00);
+  return purchasesWithLines(db, isNearDay(purchases.doc_date, day, days)).flatMap(
+    ({purchase: {id, doc_date: date, total: amount, object_id}, lines}) => {
+      const isPart = boughtMaterials(lines).some(one => Math.abs(one.amount - (sum ?? 0)) < 1_00);
       const isMeant = sum === null || isPart || (amount >= least && amount <= most);
       return isMeant ? {id, date, amount, object_id, purchase_id: id} : [];
     },
