@@ -128,7 +128,10 @@ export function wasCalledSo(db: Database, said: Said, {id}: {id: string}): boole
   const marks = marksOf(withFlat(asSaid(said ?? '')));
   // What was told there of other places is no name of this one.
   const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
-  const isTold = marks.map(mark => sql`instr(${called}, ${mark}) > 0`);
+  // To read each answer of ten years takes longer than to look for the word in it.
+  const isTold = marks.map(
+    mark => sql`iif(instr(${outputs.llm_raw}, ${mark}) > 0, instr(${called}, ${mark}) > 0, 0)`,
+  );
   const isThere = and(eq(outputs.object_id, id), isNull(outputs.deleted_at));
   return marks.length > 0 && hasAny(db, outputs, and(isThere, ...isTold));
 }
