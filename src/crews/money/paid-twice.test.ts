@@ -70,6 +70,15 @@ it.each([
   expect(phone.ask(100_00, day)).toBe('Такая выплата уже записана 10 марта');
 });
 
+it('asks nothing of whoever enters the same wage for each day of a week at once', async () => {
+  const {phone, crew} = await phoneAndDesk();
+  phone.pay([100_00], crew, '2026-03-07');
+  expect(['2026-03-06', '2026-03-08'].map(day => phone.ask(100_00, day))).toEqual([
+    undefined,
+    undefined,
+  ]);
+});
+
 it('asks before a payout that was entered as an expense while there was no network', async () => {
   const {phone} = await phoneAndDesk();
   const spent = {kind: 'out', category: 'other', amount: 70_00, op_date: DAY} as const;

@@ -248,10 +248,12 @@ export function payoutLike(
   day: string,
   total: Money,
 ): PaidBefore | undefined {
-  const isOfDay = ({date, enteredAt}: PaidBefore) =>
-    date === day ||
-    (Math.abs(daysSince(date, localNoon(day))) < DAYS_APART &&
-      (date > day || localDay(enteredAt) > date));
+  const isOfDay = ({date, enteredAt}: PaidBefore) => {
+    const enteredOn = localDay(enteredAt);
+    // Who enters the days of a week at once has paid on each of them.
+    const isAgain = enteredOn > date ? day >= enteredOn : date > day;
+    return date === day || (isAgain && Math.abs(daysSince(date, localNoon(day))) < DAYS_APART);
+  };
   const paid = crewPayouts(db).find(
     paid => crews.includes(paid.crew) && paid.amount === total && isOfDay(paid),
   );
