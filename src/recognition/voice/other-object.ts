@@ -57,7 +57,8 @@ export function moveDictation(
     objectWorksByIds(db, draft.items.map(chosen)).map(line => [line.object_work_id, line]),
   );
   const names = draft.items.map(line => before.get(chosen(line))?.name ?? line.said);
-  listToldWorks(db, objectId, names, deps);
+  const told = draft.items.map((line, i) => ({work_name: names[i]!, work_match: chosen(line)}));
+  listToldWorks(db, objectId, told, deps);
   const workThere = worksThere(db, objectId);
   const items = draft.items.map((line, i) => {
     const old = before.get(chosen(line));
@@ -86,11 +87,11 @@ export function worksThere(db: Database, objectId: string) {
     there.find(({work_type_id}) => work_type_id === type) ?? cardMeant(null, name, there);
 }
 
-/** Puts told works on the object that only the default price list has by these names. */
+/** Puts told works on the object that only the default price list has by these names, or another object. */
 export function listToldWorks(
   db: Database,
   objectId: string,
-  names: readonly string[],
+  told: readonly {work_name: string; work_match: string | null}[],
   deps: ServiceDeps,
 ): void {
   if (isBrigadeObject(db, objectId)) return;
@@ -98,9 +99,18 @@ export function listToldWorks(
     work.price > 0 ? {...work, id} : [],
   );
   const works = [...pricedWorks(db, objectId), ...missing];
-  const told = new Set(names.map(name => cardMeant(null, name, works)?.id));
+  const listed = objectWorksByIds(
+    db,
+    told.flatMap(({work_match}) => work_match ?? []),
+  );
+  const typeOf = new Map(listed.map(line => [line.object_work_id, line.work_type_id]));
+  const meant = new Set(
+    told.map(({work_name, work_match}) => {
+      return cardMeant(null, work_name, works)?.id ?? typeOf.get(work_match ?? '');
+    }),
+  );
   for (const {id, price} of missing) {
-    if (told.has(id)) addKnownWorkToObject(db, objectId, id, price, deps);
+    if (meant.has(id)) addKnownWorkToObject(db, objectId, id, price, deps);
   }
 }
 

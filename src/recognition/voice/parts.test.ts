@@ -170,10 +170,10 @@ test('each day of a telling is booked once, by the prices of its object, and ask
     [0, 0],
     [0, 0],
   ]);
-  // The garage has no price for the breaker.
+  // The breaker is there by the default price list.
   expect(all[2]!.start.items.map(line => [line.price, line.work_match !== null])).toEqual([
     ['350', true],
-    ['0', false],
+    ['1', true],
   ]);
   const [thursday, today] = all;
   for (const day of [thursday!, today!]) {

@@ -101,7 +101,7 @@ function partsOf(
   };
   for (const line of told.items) partOf(line).items.push(line);
 
-  const done = told.items.filter(line => !isCorrection(line));
+  const done = told.items.filter(isNew);
   const loose: Material[] = [];
   for (const line of told.writeoffs) {
     // Who says where it was used rarely says the day, too.
@@ -158,8 +158,7 @@ function worksOn(db: Database, objectId: string, items: readonly Work[]): Work[]
   });
 }
 
-const namesOf = (items: readonly Work[]) =>
-  items.flatMap(line => (isCorrection(line) ? [] : line.work_name));
+const isNew = (line: Work) => !isCorrection(line);
 
 /** An owner gets a record for each day; how he calls the object, its crew has chosen already. */
 function sortForOwner(db: Database, job: Job, told: VoiceOutputResult, deps: ServiceDeps): void {
@@ -187,7 +186,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const sites = allSites(db);
   if (!here) return;
   if (!isPlaced && !isStranger(db, told.site, {id: here}, sites)) {
-    return listToldWorks(db, here, namesOf(told.items), deps);
+    return listToldWorks(db, here, told.items.filter(isNew), deps);
   }
   const saidOn = capturedOn(job);
   const parts = partsOf(db, told, here, sites, saidOn);
@@ -217,7 +216,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.
     const object_id = isSeveral ? meant : here;
-    listToldWorks(db, object_id, namesOf(part.items), deps);
+    listToldWorks(db, object_id, part.items.filter(isNew), deps);
     const own = sums.filter(sum => sum.part === parts[index]);
     const moneyOf = (what: ToldMoney) =>
       own
