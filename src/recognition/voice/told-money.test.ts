@@ -324,6 +324,7 @@ test.each<[string, number | null, boolean]>([
   ['белый герметик', 5900_00, false],
   ['силикон девятьсот рублей', 900_00, true],
   ['купила сифон девятьсот рублей', 900_00, false],
+  ['белый клей девятьсот рублей', 900_00, false],
 ])('«%s» is a purchase of glue and silicone: %s kopecks, %s', (words, sum, isKnown) => {
   const {db, deps, material} = openBooks();
   const items = [

@@ -33,6 +33,8 @@ export interface Entered {
   category?: CashCategory;
   note?: string | null;
   purchase_id?: string | null;
+  /** Its materials that cost the sum, where all of it cost another. */
+  parts?: readonly string[];
 }
 
 /** A payment or a purchase that was told beside the work. */
@@ -118,17 +120,21 @@ function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[]
   const [least, most] = aboutSum(sum ?? 0);
   return purchasesWithLines(db, isNearDay(purchases.doc_date, day, days)).flatMap(
     ({purchase: {id, doc_date: date, total: amount, object_id}, lines}) => {
-      const isPart = boughtMaterials(lines).some(one => Math.abs(one.amount - (sum ?? 0)) < 1_00);
-      const isMeant = sum === null || isPart || (amount >= least && amount <= most);
-      return isMeant ? {id, date, amount, object_id, purchase_id: id} : [];
+      const found = {id, date, amount, object_id, purchase_id: id};
+      if (sum === null || (amount >= least && amount <= most)) return found;
+      const parts = boughtMaterials(lines).flatMap(one =>
+        Math.abs(one.amount - sum) < 1_00 ? one.key : [],
+      );
+      return parts.length > 0 ? {...found, parts} : [];
     },
   );
 }
 
 /** What it was spent on, as far as the books know. */
-function spentOn(db: Database, {purchase_id = null, note = ''}: Entered): string {
+function spentOn(db: Database, {purchase_id = null, note = '', parts}: Entered): string {
   const isBought = and(
     eq(purchaseItems.purchase_id, purchase_id ?? ''),
+    parts && isOneOf(purchaseItems.material_id, parts),
     isNull(purchaseItems.deleted_at),
   );
   const bought = db
