@@ -487,7 +487,7 @@ test.each([
     book(dictate('2026-03-11T17:00:00.000Z', [[garageSocket, 36]], [], {}, garage)());
     book(dictate('2026-03-12T17:00:00.000Z', [[socket, 22]], [])());
     const wrong = {is_correction: true, was_qty: null, site: GARAGE, work_date: THURSDAY};
-    const [today, correction, ...others] = days(
+    const [correction, today, ...others] = days(
     books,
     dictate(NOW, [[socket, 0, wrong], [breaker, 22, own]], [], {room: 'Кухня'})(),
   ); // prettier-ignore
@@ -510,12 +510,23 @@ test.each<[string, correction: object, today: object, told: object]>([
     book(dictate('2026-03-12T17:00:00.000Z', [[socket, 10]], [], {room: 'Коридор'})());
     const wrong = {is_correction: true, work_date: THURSDAY, was_room: 'Коридор', ...correction};
     const works: Told = [[socket, 0, wrong], [breaker, 12, {work_date: TODAY, ...today}]]; // prettier-ignore
-    const [first, second] = days(books, dictate(NOW, works, [], told)());
-    expect([first!.start.note, first!.start.items[0]!.room]).toEqual(['Спальня', undefined]);
-    const {clear} = toldBefore(db, second!, second!.start.items[0]!);
+    const [corrected, now] = days(books, dictate(NOW, works, [], told)());
+    expect([now!.start.note, now!.start.items[0]!.room]).toEqual(['Спальня', undefined]);
+    const {clear} = toldBefore(db, corrected!, corrected!.start.items[0]!);
     expect(clear).toMatchObject({room: 'Коридор', qty: 10, is: {room: 'Спальня', qty: 10}});
   },
 );
+
+test('what yesterday has really taken is corrected before the work of today', () => {
+  const books = openToldDays();
+  const {socket, tape, dictate} = books;
+  const used: Told = [
+    [tape, 5],
+    [tape, 3, {is_correction: true, was_qty: 4, work_date: THURSDAY}],
+  ];
+  const all = days(books, dictate(NOW, [[socket, 1], [socket, 2, {site: GARAGE}]], used)()); // prettier-ignore
+  expect(all.map(inWords)).toEqual(['Дом 12:  / 3', 'Дом 13: 1 / 5', 'Гараж 13: 2 / ']);
+});
 
 test.each([
   [0, []],

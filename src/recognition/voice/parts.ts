@@ -59,7 +59,13 @@ interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
 const volumesOf = (items: readonly Work[]) =>
   items.flatMap(({work_match, qty}) => (work_match ? {object_work_id: work_match, qty} : []));
 
-const isCorrection = ({is_correction = false}: Work) => is_correction;
+const isCorrection = ({is_correction = false}: Pick<Work, 'is_correction'>) => is_correction;
+
+/** It only puts right what another telling had. */
+function isCorrecting({items, writeoffs}: Pick<VoiceOutputResult, 'items' | 'writeoffs'>): boolean {
+  const lines = [...items, ...writeoffs];
+  return lines.length > 0 && lines.every(isCorrection);
+}
 
 const hasPlace = ({site, work_date}: Pick<Work, 'site' | 'work_date'>) =>
   Boolean(site || work_date);
@@ -240,7 +246,11 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
     const result = {...whole, ...part, items, transcript: told.transcript + mark};
     return {object_id, result, unknown_site};
   });
-  splitJob(db, job, answers, deps);
+  // What yesterday has really taken is there today.
+  const [corrections, rest] = [true, false].map(is =>
+    answers.filter(({result}) => isCorrecting(result) === is),
+  );
+  splitJob(db, job, [...corrections!, ...rest!], deps);
 }
 
 export type VoiceEntry = Extract<OutputDraftEntry, {kind: 'voice'}>;
@@ -250,20 +260,19 @@ export const placeAndDay = (object: string, day: string | null): string =>
 
 /** What he told of in the same breath and hasn't booked yet, the next first. */
 export function toldBesides(db: Database, {job, object}: Dictation): VoiceEntry[] {
-  const order = ({works, objectId, day}: VoiceEntry) =>
-    [works === 0, objectId !== object.id, objectId, day].join();
   const together = toldTogether(db, job);
-  const corrections = together.filter(({result_json: llm_raw}) => {
-    const {items} = toldWorks({llm_raw});
-    return items.length > 0 && items.every(isCorrection);
-  });
+  const corrections = new Set(
+    together.flatMap(({id, result_json: llm_raw}) =>
+      isCorrecting(toldWorks({llm_raw})) ? id : [],
+    ),
+  );
+  const order = ({jobId, works, objectId, day}: VoiceEntry) =>
+    [!corrections.has(jobId), works === 0, objectId !== object.id, objectId, day].join();
   return (
     outputDraftPool(db, null, together)
       .flatMap(entry => (entry.kind === 'voice' ? entry : []))
       // Where it belongs is yet to be found.
-      .map(entry =>
-        corrections.some(({id}) => id === entry.jobId) ? {...entry, objectName: 'Поправка'} : entry,
-      )
+      .map(entry => (corrections.has(entry.jobId) ? {...entry, objectName: 'Поправка'} : entry))
       .sort((a, b) => (order(a) < order(b) ? -1 : 1))
   );
 }
