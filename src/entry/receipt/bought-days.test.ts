@@ -2,12 +2,16 @@ import {expect, test} from 'vitest';
 import {bookedBefore} from '#/ledger/buying/booked-before';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {addReadJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {boughtApart, boughtBesides} from '#/recognition/voice/bought-days';
+import {siteOfMoney} from '#/recognition/voice/other-object';
 import {sortTelling} from '#/recognition/voice/parts';
+import {formOf, toldMoney} from '#/recognition/voice/told-money';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {openForm} from '#/widgets/forms/form-state';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT, RECEIPT_JOB, receiptItem} from '../../../tests/server/receipts';
+import {correctionOf} from './corrected-purchase';
 import {openJobReceipt} from './open-receipt';
 import {postJobReceipt, receiptInput} from './post-receipt';
 import {readReceipt} from './read-receipt';
@@ -173,6 +177,33 @@ test.each([
     const told = {words: 'взял кабеля', items: [SACKS], site};
     const job = boughtApart(db, {created_at: deps.now(), result_json: null}, told, day, deps);
     expect(openJobReceipt(job)!.result.warnings).toEqual(asked);
+  },
+);
+
+test.each<[string, told: object, line: object, is: object]>([
+  ['the object', {site: 'Тамаре'}, {}, {is: 20, isMisplaced: true}],
+  ['the quantity', {}, {qty: 15, was_qty: 20}, {is: 15, isMisplaced: false}],
+])(
+  '%s of a purchase that is corrected beside the work leads to the old one',
+  (_, told, line, is) => {
+    const {db, deps, object, material, buy} = openBooks();
+    const [his] = ['Виктор', 'Тамара'].map(name => object(name, {customer_name: name}));
+    const pipe = material({name: 'Труба', unit: 'м'});
+    const purchase = buy(pipe, 20, 110_00, his, {doc_date: '2026-03-05'});
+    const said = {material_match: pipe, name: 'Труба', qty: 0, unit: 'м', amount: 0, ...line};
+    const bought = [
+      {words: 'труба была не такая', items: [{...said, is_correction: true}], ...told},
+    ];
+    const answer = VoiceOutputResultSchema.parse({...NOTHING, writeoffs: [], bought});
+    const at = {day: '2026-03-10', objectId: his!};
+    const [entry] = toldMoney(db, answer, 'bought', at, {});
+    expect([entry!.entered, formOf(entry!, 'bought')]).toEqual([undefined, 'amended']);
+    const place = {object_id: siteOfMoney(db, 'bought', entry!, {id: his!})!.id, date: at.day};
+    const job = boughtApart(db, {created_at: deps.now(), result_json: null}, entry!, place, deps);
+    const opened = openJobReceipt(job)!;
+    expect(opened.result.warnings).toEqual([]);
+    const [read] = openForm(readReceipt(db, opened), opened.day)!.fields.lines;
+    expect(correctionOf(db, read!, 'м', opened.day)).toMatchObject({purchase, was: 20, ...is});
   },
 );
 

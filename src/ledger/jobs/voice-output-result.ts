@@ -68,6 +68,7 @@ const VoiceOutputBuySchema = z.object({
 export type VoiceOutputBuy = z.infer<typeof VoiceOutputBuySchema>;
 
 const BoughtLineSchema = z.object({
+  ...Correction,
   name: Read.name,
   material_match: Read.match,
   qty: Read.qty,

@@ -113,16 +113,18 @@ export function boughtApart(
 ): Job {
   const {writeoffs} = toldWorks({llm_raw: dictation.result_json});
   const unnamed = {name: words, material_match: null, qty: 0, unit: '', amount: 0};
-  const items = named.length > 0 ? named : [unnamed];
+  const items: typeof named = named.length > 0 ? named : [unnamed];
   const useOf = (line: Lines[number]) =>
     writeoffs.find(({material_match: id, material_name}) =>
       id ? id === line.material_match : namesThing(line.name, material_name),
     );
   const sites = listObjects(db);
   const asked = site && here && isStranger(db, site, {id: here}, sites) ? [askPlace(site)] : [];
+  const isCorrecting = items.some(line => line.is_correction);
   const isOpen =
     here !== null &&
     !is_return &&
+    !isCorrecting &&
     asked.length === 0 &&
     sitesLike(site ?? inPassing(words), sites).length === 0 &&
     !items.some(useOf);
@@ -134,12 +136,14 @@ export function boughtApart(
     const qty = roundQty(line.qty * (packSize(line.name, unit) ?? 0));
     return {...line, ...(isPack && {unit, qty, usual_price: null}), price: null, confidence: 1};
   });
-  const uncounted = lines.flatMap(({name, qty}) =>
-    qty === 0 ? `Впишите, сколько купили: «${name}».` : [],
+  const uncounted = lines.flatMap(({name, qty, is_correction}) =>
+    qty === 0 && !is_correction ? `Впишите, сколько купили: «${name}».` : [],
   );
   const remarks = is_return ? ['Это возврат.'] : [...asked, ...warnings, ...uncounted];
   const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: remarks};
   const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
-  const context = {kind: 'voice_receipt', object_id, ctx: {today: date}} as const;
+  // Only where he says so it lies in the wrong place.
+  const place = isCorrecting && !site ? null : object_id;
+  const context = {kind: 'voice_receipt', object_id: place, ctx: {today: date}} as const;
   return addReadJob(db, dictation, context, result, deps);
 }

@@ -153,6 +153,9 @@ function isSpentOn({words, sum}: ToldSum, goods: string): boolean {
   return sum ? parts.some(isThere) : parts.every(isThere);
 }
 
+/** «Труба была не Виктору, а Тамаре» is no purchase of its own. */
+const isAmended = ({items = []}: ToldSum): boolean => items.some(line => line.is_correction);
+
 /** Its receipt was photographed, or told by itself, and isn't booked yet. */
 function waitingPurchase(db: Database, told: ToldSum, days: readonly string[]): Job | undefined {
   return listJobs(db, ['done']).find(job => {
@@ -162,7 +165,7 @@ function waitingPurchase(db: Database, told: ToldSum, days: readonly string[]): 
     if (!data) return false;
     // It was opened from there, with his words.
     const isSame = data.transcript === told.words;
-    if (told.is_return) return isSame;
+    if (told.is_return || isAmended(told)) return isSame;
     if (!told.sum) {
       return isSame || isSpentOn(told, data.items.map(({name}) => name).join(' '));
     }
@@ -200,7 +203,7 @@ export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money
   return bill && others.length === 0 ? bill.rest : null;
 }
 
-export type ToldForm = ToldMoney | 'payout' | 'returned' | 'corrected';
+export type ToldForm = ToldMoney | 'payout' | 'returned' | 'corrected' | 'amended';
 
 /** In which it is entered, or put right. */
 export function formOf(entry: ToldEntry, told: ToldMoney): ToldForm {
@@ -210,6 +213,7 @@ export function formOf(entry: ToldEntry, told: ToldMoney): ToldForm {
   if (told === 'bought' && was_sum && !entered && !corrects) return 'corrected';
   const isPayout = corrects ? corrects.category === 'brigade_payout' : crew;
   if (isPayout) return 'payout';
+  if (isAmended(entry)) return 'amended';
   // Gloves are bought, too, but stand there as an expense.
   return corrects && !corrects.purchase_id ? 'paid' : told;
 }
@@ -282,7 +286,8 @@ export function toldMoney(
     const others = [...said.filter((_, i) => i !== index), ...sums_elsewhere].flatMap(
       other => other.sum ?? [],
     );
-    const changesPurchase = rest.is_return || (told === 'bought' && was_sum !== null);
+    const isOfOld = rest.is_return || (was_sum === null && isAmended(rest));
+    const changesPurchase = isOfOld || (told === 'bought' && was_sum !== null);
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const isDone =
       since &&
@@ -290,7 +295,7 @@ export function toldMoney(
         ? isPurchaseCorrected(db, since)
         : hasCome(db, told, since, rest, others, crew));
     if (isDone) return [];
-    const before = rest.is_return ? undefined : find({...rest, sum}, crew);
+    const before = isOfOld ? undefined : find({...rest, sum}, crew);
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
     const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;
     const entered = before?.isSure && !isWrong ? before.found : undefined;
@@ -300,7 +305,7 @@ export function toldMoney(
     const like = sum === null || entered ? undefined : before?.found;
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
-    const isNew = told === 'bought' && !entered && (rest.is_return || !changesPurchase);
+    const isNew = told === 'bought' && !entered && (isOfOld || !changesPurchase);
     const waiting = isNew ? waitingPurchase(db, {...rest, sum}, daysOf(rest)) : undefined;
     return {...rest, sum, was_sum, key, entered, like, corrects, waiting, crew};
   });

@@ -45,6 +45,7 @@ const FORMS: Record<ToldForm, Form> = {
   },
   bought: {...PURCHASE, advice: 'Купленное внесите приходом.', title: 'Приход вручную'},
   returned: {...PURCHASE, advice: 'Возврат уменьшает закупку.', title: 'Найти закупку'},
+  amended: {...PURCHASE, advice: 'Вы поправляете закупку.', title: 'Найти закупку'},
   corrected: {
     ...PURCHASE,
     advice: 'Вы поправляете закупку: откройте её и впишите верную цену.',
