@@ -229,6 +229,18 @@ test('a purchase is known by its sum or that of one material, without a sum by i
   expect([left(null), left(3200_00)]).toEqual([0, 1]);
 });
 
+test.each([
+  ['2026-03-09', false],
+  [DAY, true],
+])('as much as was bought the day before is known if that was entered on %s: %s', (on, isKnown) => {
+  const {db, deps, material, buy} = openBooks();
+  deps.at(`${on}T15:00:00.000Z`);
+  const id = buy(material({name: 'Клей'}), 4, 460_00, null, {doc_date: '2026-03-09'});
+  const bought = [{words: 'клея ещё четыре пачки взяла', sum: 1840_00}];
+  const [told] = toldMoney(db, answered({bought}), 'bought', ON_SITE, {});
+  expect(told).toMatchObject(isKnown ? {entered: {id}} : {like: {id}, entered: undefined});
+});
+
 test('a corrected purchase and a corrected expense have forms of their own', () => {
   const {db, deps, material, buy} = openBooks();
   buy(material({name: 'Кабель'}), 1, 9500_00, null, {doc_date: DAY});

@@ -6,7 +6,16 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
-import {aboutSum, DAY_MS, daysBeside, inPassing, sitesLike, speaksOf, sumKopecks} from '#/domain';
+import {
+  aboutSum,
+  DAY_MS,
+  daysBeside,
+  inPassing,
+  localDay,
+  sitesLike,
+  speaksOf,
+  sumKopecks,
+} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {purchasesWithLines} from '#/ledger/buying/booked-before';
 import {boughtMaterials} from '#/ledger/buying/same-purchase';
@@ -27,6 +36,7 @@ const CORRECTED_WITHIN = 60;
 export interface Entered {
   id: string;
   date: string;
+  created_at: string;
   amount: Money;
   object_id: string | null;
   /** Of a payment. */
@@ -100,7 +110,7 @@ function paymentsOf(
 ): Entered[] {
   if (sum === null) return [];
   const {id, op_date: date, amount, object_id, category, purchase_id, note} = cashOps;
-  const {kind, deleted_at} = cashOps;
+  const {kind, created_at, deleted_at} = cashOps;
   const isMeant = and(
     isNearDay(date, day, days),
     eq(kind, is_expense ? 'out' : 'in'),
@@ -109,7 +119,7 @@ function paymentsOf(
     isNull(deleted_at),
   );
   return db
-    .select({id, date, amount, object_id, category, purchase_id, note})
+    .select({id, date, created_at, amount, object_id, category, purchase_id, note})
     .from(cashOps)
     .where(and(between(amount, ...aboutSum(sum)), isMeant))
     .all();
@@ -119,8 +129,8 @@ function paymentsOf(
 function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[] {
   const [least, most] = aboutSum(sum ?? 0);
   return purchasesWithLines(db, isNearDay(purchases.doc_date, day, days)).flatMap(
-    ({purchase: {id, doc_date: date, total: amount, object_id}, lines}) => {
-      const found = {id, date, amount, object_id, purchase_id: id};
+    ({purchase: {id, doc_date: date, created_at, total: amount, object_id}, lines}) => {
+      const found = {id, date, created_at, amount, object_id, purchase_id: id};
       if (sum === null || (amount >= least && amount <= most)) return found;
       const parts = boughtMaterials(lines).flatMap(one =>
         Math.abs(one.amount - sum) < 1_00 ? one.key : [],
@@ -274,6 +284,9 @@ export function toldMoney(
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
     return first;
   };
+  // What was entered the day before was bought again; a paper of that day may have come today.
+  const isOfDay = (one: ToldSum, {date, created_at}: Entered) =>
+    daysOf(one).includes(date) || localDay(created_at) >= day;
   // Other customers pay the same round sums, but whom nobody knows may be the wife of one.
   const mayBeHis = ({payer, words}: ToldSum, {object_id}: Entered) => {
     const isKnown = sites.some(site => speaksOf(payer ?? '', site));
@@ -298,7 +311,8 @@ export function toldMoney(
     const before = isOfOld ? undefined : find({...rest, sum}, crew);
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
     const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;
-    const entered = before?.isSure && !isWrong ? before.found : undefined;
+    const isKnown = before?.isSure && !isWrong && isOfDay(rest, before.found);
+    const entered = isKnown ? before.found : undefined;
     // Of a purchase that cost more, another sum may name another line.
     const isPart = entered?.purchase_id && sum && aboutSum(sum)[1] < entered.amount;
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
