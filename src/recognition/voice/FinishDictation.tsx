@@ -163,8 +163,12 @@ export function FinishDictation({
   // Of a payment and a purchase, one may be in the books already.
   const askAboutMoney = ([first, ...others] = left): void => {
     if (!first) return askAboutPrices();
-    const {correct, button, text} = first;
-    const proceed = {text: 'Уже внесено', onPress: () => askAboutMoney(others)};
+    const {again, correct, button, text} = first;
+    const closeRepeat = () => again && discardJob(db, again.id, seedDeps);
+    const proceed = {
+      text: 'Уже внесено',
+      onPress: () => attempt(closeRepeat) && askAboutMoney(others),
+    };
     const ways = (correct ? [correct, button] : [button]).map(({onPress, ...way}) => ({
       ...way,
       onPress: () => (onPress(), (isPosting.current = true)),

@@ -58,6 +58,8 @@ export interface ToldEntry extends ToldSum {
   corrects?: Entered;
   /** The purchase that was read already and is to be checked. */
   waiting?: Job;
+  /** That, where it was read from just these words, though something like it stands in the books. */
+  again?: Job;
   /** Whom it pays: only a payout lowers what is owed to a crew. */
   crew?: string;
 }
@@ -184,6 +186,10 @@ function waitingPurchase(db: Database, told: ToldSum, days: readonly string[]): 
     return total >= least && total <= most;
   });
 }
+
+/** It was opened from there, and isn't what he told by itself. */
+const isReadFrom = (words: string, job: Job): boolean =>
+  ReceiptResultSchema.safeParse(jobResult(job)).data?.transcript === words;
 
 /** Whether the payment is for the object that he names, or comes from whom he names, else from the customer here. */
 function isPaidBy(
@@ -321,6 +327,7 @@ export function toldMoney(
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
     const isNew = told === 'bought' && !entered && (isOfOld || !changesPurchase);
     const waiting = isNew ? waitingPurchase(db, {...rest, sum}, daysOf(rest)) : undefined;
-    return {...rest, sum, was_sum, key, entered, like, corrects, waiting, crew};
+    const again = like && waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
+    return {...rest, sum, was_sum, key, entered, like, corrects, waiting, again, crew};
   });
 }

@@ -54,7 +54,7 @@ const FORMS: Record<ToldForm, Form> = {
   },
 };
 
-export interface ToldCard {
+export interface ToldCard extends Pick<ToldEntry, 'again'> {
   key: string;
   words: string;
   text: string;
@@ -100,7 +100,7 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew, waiting, was_sum} = entry;
+    const {objectId, is_expense, crew, waiting, again, was_sum} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
@@ -131,7 +131,7 @@ export function useToldMoney(
     const mayBeIt =
       like?.category === 'customer_payment' || (isElsewhere && like.purchase_id === like.id);
     return {
-      ...{key, words, text: textOf(entry), isEntered: entered !== undefined},
+      ...{key, words, text: textOf(entry), isEntered: entered !== undefined, again},
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
         !corrects && {correct: wayTo(correction, {editId: like.id, objectId, note: words})}),
