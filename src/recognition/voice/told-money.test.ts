@@ -326,6 +326,22 @@ test('another customer’s payment of that sum is none that he corrects', () => 
   expect(like({words: 'перевёл не Саша, а Кирилл', payer: 'Кирилл'})).not.toBe(hers);
 });
 
+test.each([
+  ['не Арина дала, а Света', true],
+  ['Света дала', false],
+])(
+  'a payment that stands on another customer’s object is put right where «%s»: %s',
+  (words, is) => {
+    const {db, deps, object} = openBooks();
+    const [arina, sveta] = ['Арина', 'Света'].map(customer_name => object('', {customer_name}));
+    const payment = {kind: 'in', category: 'customer_payment', op_date: DAY} as const;
+    const id = createCashOp(db, {...payment, amount: 5000_00, object_id: arina}, deps);
+    const paid = [{words, sum: 5000_00, payer: 'Света'}];
+    const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: sveta!}, {});
+    expect(told!.corrects?.id).toBe(is ? id : undefined);
+  },
+);
+
 test.each<[string, number | null, boolean]>([
   ['купила клей и силикон', null, true],
   ['взяла мешок клея', null, true],

@@ -323,8 +323,12 @@ export function toldMoney(
     const isPart = entered?.purchase_id && sum && aboutSum(sum)[1] < entered.amount;
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
     const like = sum === null || entered ? undefined : before?.found;
+    // «Не Арина дала, а Света»: just that stands on the object of the other one.
+    const denied = /(?:^|\s)не\s/i.test(rest.words) && told === 'paid' ? inPassing(rest.words) : '';
+    const isOther = sites.some(site => site.id === like?.object_id && speaksOf(denied, site));
+    const moved = isOther ? like : undefined;
     const corrects =
-      !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
+      !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : moved;
     const isNew = told === 'bought' && !entered && (isOfOld || !changesPurchase);
     const waiting = isNew ? waitingPurchase(db, {...rest, sum}, daysOf(rest)) : undefined;
     const again = like && waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;

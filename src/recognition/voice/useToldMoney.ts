@@ -107,7 +107,8 @@ export function useToldMoney(
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
     const was = was_sum ? kopecksToInput(was_sum) : undefined;
-    const params = corrects ? {editId: corrects.id, amount, was, note: words} : typed;
+    const right = corrects === like ? {objectId} : {amount, was};
+    const params = corrects ? {editId: corrects.id, ...right, note: words} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
         onGo(key);
