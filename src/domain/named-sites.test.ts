@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {ObjectStatus} from './enumerations';
-import {siteMeant, siteOf, sitesCalled, sitesLike} from './named-sites';
+import {siteKey, siteMeant, siteOf, sitesCalled, sitesLike} from './named-sites';
 
 const site = (
   name: string,
@@ -121,4 +121,12 @@ test('the many flats of years ago are none where he works «на квартир�
   const sites = [here, known, ...flats];
   expect(['на квартире', 'у Ольги'].map(said => siteOf(said, here, sites))).toEqual([here, here]);
   expect(['на квартире', 'у Ольги'].map(said => siteOf(said, known, sites))).toEqual([known, null]);
+});
+
+test.each([
+  ['Мира 8, кв. 12', 'мира 8 кв 12', true],
+  ['Мира 8, 12', 'Мира 8-12', true],
+  ['Мира 1 25', 'Мира 12 5', false],
+])('«%s» and «%s» are called the same: %s', (one, other, isSame) => {
+  expect(siteKey(one) === siteKey(other)).toBe(isSame);
 });

@@ -35,9 +35,9 @@ const wordsOf = ({name, customer_name, address}: Site) => [name, customer_name, 
 export const withFlat = (said: string): string =>
   said.replaceAll(/(\d+)(?:-\p{L}+)?\s+кв\p{L}*|(?<!\p{L})кв\p{L}*\.?\s*(\d+)/giu, 'кв. $1$2');
 
-/** «Мира 8, кв. 12» and «мира 8 кв 12» have the same. */
+/** «Мира 8, кв. 12» and «мира 8 кв 12» have the same, and «Мира 1 25» has another than «Мира 12 5». */
 export const siteKey = (name: string): string =>
-  normalizeName(name).replace(/(?<!\d)\.|\.(?!\d)/g, '');
+  normalizeName(name.replace(/(\d)[\s,]+(?=\d)/g, '$1/')).replace(/(?<!\d)\.|\.(?!\d)/g, '');
 
 const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
 
