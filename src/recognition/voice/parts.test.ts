@@ -297,6 +297,12 @@ test('what was bought for an object is told with its work', () => {
   ]);
 });
 
+test('money that was told alone, of an object that nobody knows, is asked about', () => {
+  const {dictate} = openToldDays();
+  const told = {site: 'на Вишнёвой у Тамары', paid: [{words: 'Тамара дала пять', sum: 5000_00}]};
+  expect(dictate(NOW, [], [], told)().result).toMatchObject(told);
+});
+
 test('of two purchases for one sum each object has its own, and neither passes for the other', () => {
   const books = openToldDays();
   const {db, deps, socket, garage, material, buy} = books;

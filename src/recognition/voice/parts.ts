@@ -196,6 +196,9 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   }
   const saidOn = capturedOn(job);
   const parts = partsOf(db, told, here, sites, saidOn);
+  const [first] = parts;
+  // Money alone waits for its form.
+  if (!first) return;
   const isSeveral = parts.length > 1;
   // The day of a work is none of the payment's; that of the whole telling may be.
   const paidOn = isSeveral || !told.work_date ? (told.work_date ?? saidOn) : null;
@@ -208,14 +211,14 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       // Whose paint or discount it is, the answer may not say.
       if (!named || others.length > 0) return `${text} (об одном из объектов: ${names})`;
       // Of who had no work that day it is told once, with work: his bill will find it there.
-      const worked = parts.find(({items}) => items.length > 0) ?? parts[0]!;
+      const worked = parts.find(({items}) => items.length > 0) ?? first;
       return (places.includes(named) ? named.id : worked.object_id) === place ? text : [];
     });
   // Each sum stands with what was done on its object.
   const sums = (['paid', 'bought'] as const).flatMap(what =>
     (told[what] ?? []).map(one => {
-      const site = siteOfMoney(db, what, one, {id: parts[0]!.object_id});
-      const part = parts.find(({object_id}) => object_id === site?.id) ?? parts[0]!;
+      const site = siteOfMoney(db, what, one, {id: first.object_id});
+      const part = parts.find(({object_id}) => object_id === site?.id) ?? first;
       return {what, one, part};
     }),
   );
