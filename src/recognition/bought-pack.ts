@@ -54,8 +54,8 @@ export function boughtPack(db: Database, materialId: string): Quantity | null {
   return latestPacks.sort((a, b) => b.qty - a.qty)[0]?.pack ?? null;
 }
 
-/** Whether a purchase has other figures of it than were told or printed, for the same sum: what a coil holds was counted. */
-export function isPackCounted(db: Database, purchase: string, materialId: string): boolean {
+/** What was counted for one coil, where a purchase has other figures than were told or printed, for the same sum. */
+export function countedPack(db: Database, purchase: string, materialId: string): Quantity | null {
   const {material_id, purchase_id, qty, price} = purchaseItems;
   const [bought] = db
     .select({
@@ -68,7 +68,7 @@ export function isPackCounted(db: Database, purchase: string, materialId: string
     .where(and(eq(purchase_id, purchase), eq(material_id, materialId)))
     .groupBy(purchase_id)
     .all();
-  return bought !== undefined && packIn(bought, materialId).length > 0;
+  return (bought && packIn(bought, materialId)[0]?.pack) ?? null;
 }
 
 interface Counted {

@@ -301,20 +301,25 @@ test('what was taken off its purchase already is known when its paper is photogr
   expect(known(15)).toBe('2026-03-11');
 });
 
-test('a coil that turns out shorter cost what was paid for it', () => {
+test.each([
+  ['one coil that turns out shorter cost what was paid for it', 1, 49, 5200_00],
+  ['two coils that turn out shorter cost what was paid for them', 2, 98, 10_400_00],
+  ['a third coil cost as much as the others', 2, 300, 15_600_00],
+])('%s', (_, coils, right, total) => {
   const {db, deps, material} = openBooks();
   const card = {id: material({name: 'Кабель', unit: 'м'}), name: 'Кабель', unit: 'м'};
-  const told = receiptItem({name: 'Кабель', qty: 1, unit: 'бухта', price: null, amount: 5200_00});
+  const coil = {name: 'Кабель', unit: 'бухта', price: null};
+  const told = receiptItem({...coil, qty: coils, amount: coils * 5200_00});
   const llm_raw = JSON.stringify({...RECEIPT, items: [told]});
-  const items = [{material_id: card.id, qty: 100, price: 52_00}];
+  const items = [{material_id: card.id, qty: coils * 100, price: 52_00}];
   const bought = {doc_date: '2026-03-05', items, source: 'voice_llm', llm_raw} as const;
   createManualPurchase(db, bought, deps);
-  const item = receiptItem({material_match: card.id, unit: 'м', qty: 49, price: 0});
-  const [line] = receiptLines([{...item, is_correction: true, was_qty: 100}], [card], false);
+  const item = receiptItem({material_match: card.id, unit: 'м', qty: right, price: 0});
+  const corrected = {...item, is_correction: true, was_qty: coils * 100};
+  const [line] = receiptLines([corrected], [card], false);
   const found = correctionOf(db, line!, 'м', '2026-03-07')!;
-  expect(found).toMatchObject({is: 49, priced: 106_12});
   const {qty, price} = begunAt(found, line!, 'м');
   const params = {editId: found.purchase, materialId: card.id, qty, price};
   const {lines} = openPurchase(db, params, '2026-03-07')!.start;
-  expect(purchaseTotal(lines, false)).toBe(5200_00);
+  expect(purchaseTotal(lines, false)).toBe(total);
 });

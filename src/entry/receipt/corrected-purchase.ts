@@ -15,7 +15,7 @@ import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty} from '#/ledger/stock/places';
 import {recordNow} from '#/ledger/trash/versions';
-import {isPackCounted} from '#/recognition/bought-pack';
+import {countedPack} from '#/recognition/bought-pack';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import type {ReceiptLine} from './receipt-lines';
 import {unitOf} from './receipt-lines';
@@ -136,7 +136,9 @@ export function correctionOf(
     const bySum = qty > 0 || isReturn ? 0 : nearestKopeck((line.paid ?? 0) / found.was);
     // The coil was shorter, and cost what was paid for it.
     const isContent = !isReturn && is > 0 && qty > 0 && isMeasure(unitOf(line)) && !line.perPack;
-    const isPaid = isContent && isPackCounted(db, found.purchase, line.target);
+    const pack = isContent ? countedPack(db, found.purchase, line.target) : null;
+    // «Не двести метров, а триста», of two coils, is a third one.
+    const isPaid = pack !== null && (pack === found.was || !Number.isInteger(is / pack));
     const old = isPaid ? nearestKopeck((found.was * found.price) / is) : found.price;
     const figures = {is: qty > 0 ? is : found.was, priced: said || bySum || old};
     // How many went back only he knows, where he has named no number.
