@@ -1,7 +1,6 @@
 import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {hasAny} from '#/db/has-rows';
 import {outputs} from '#/db/schema/ledger';
 import type {Said, Site} from '#/domain';
 import {
@@ -124,26 +123,35 @@ function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
   return orCustomers(allSites(db), chosen, isOpen);
 }
 
-/** The names and numbers of a place; «на даче» has none, and is known by its words. */
-function marksOf(place: string): string[] {
-  const [names, numbers, words] = [/\p{Lu}\p{L}{2,}/gu, /\d+/g, /\p{L}{3,}/gu].map(
-    part => place.match(part) ?? [],
-  );
-  const marks = [...names!.map(name => name.slice(0, -1)), ...numbers!];
-  return marks.length > 0 ? marks : words!.map(word => word.slice(0, -1));
-}
+/** Flat 5 is neither house 5 nor flat 25. */
+const numbersOf = (place: string): string[] => withFlat(place).match(/(кв\. )?\d+/g) ?? [];
 
-/** Whether work stands there that he told of by that name. */
+/** Whether work stands there that he told of by that name; «на даче» has neither names nor numbers, only words. */
 export function wasCalledSo(db: Database, said: Said, {id}: {id: string}): boolean {
-  const marks = marksOf(withFlat(asSaid(said ?? '')));
+  const place = withFlat(asSaid(said ?? ''));
+  const numbers = numbersOf(place);
+  const [names, words] = [/\p{Lu}\p{L}{2,}/gu, /\p{L}{3,}/gu].map(part => place.match(part) ?? []);
+  const isNamed = names!.length + numbers.length > 0;
+  const stems = (isNamed ? names! : words!).map(word => word.slice(0, -1));
+  if (!isNamed && stems.length === 0) return false;
   // What was told there of other places is no name of this one.
-  const called = sql`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
+  const site = sql<string>`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
   // To read each answer of ten years takes longer than to look for the word in it.
-  const isTold = marks.map(
-    mark => sql`iif(instr(${outputs.llm_raw}, ${mark}) > 0, instr(${called}, ${mark}) > 0, 0)`,
+  const mayBe = [...stems, ...numbers.map(number => number.replace('кв. ', ''))].map(
+    part => sql`instr(${outputs.llm_raw}, ${part}) > 0`,
   );
   const isThere = and(eq(outputs.object_id, id), isNull(outputs.deleted_at));
-  return marks.length > 0 && hasAny(db, outputs, and(isThere, ...isTold));
+  const called = db
+    .selectDistinct({site})
+    .from(outputs)
+    .where(and(isThere, ...mayBe))
+    .all();
+  return called.some(({site}) => {
+    const known = numbersOf(site ?? '');
+    return (
+      stems.every(stem => site?.includes(stem)) && numbers.every(number => known.includes(number))
+    );
+  });
 }
 
 /**

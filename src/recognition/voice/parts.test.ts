@@ -452,6 +452,17 @@ test('of several objects, one that is called «на даче» is asked about on
   expect([first, tell()].map(({unknownSite}) => unknownSite)).toEqual(['на даче', undefined]);
 });
 
+test('a flat whose number is in that of the house is still asked about', () => {
+  const books = openToldDays();
+  const house = books.object('Мира 25');
+  const socket = books.priced(house, 300_00);
+  const told = {site: 'на Мира 25'};
+  books.book(books.dictate(NOW, [[socket, 1]], [], told, house)());
+  const works: Told = [[socket, 1, told], [socket, 2, {site: 'в 5-й квартире'}]]; // prettier-ignore
+  const all = days(books, books.dictate(NOW, works, [], {}, house)());
+  expect(all.map(({unknownSite}) => unknownSite)).toEqual([undefined, 'в 5-й квартире']);
+});
+
 test('where each flat is a room, another flat is no other object', () => {
   const {socket, dictate, book} = openToldDays();
   const tell = (told: object) => dictate(NOW, [[socket, 1]], [], told)();
