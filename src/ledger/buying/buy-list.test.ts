@@ -61,6 +61,7 @@ describe('an item', () => {
       material_id: null,
       object_name: 'Дом',
       note: null,
+      created_at: expect.any(String) as string,
       done_at: deps.now(),
       in_warehouse: null,
     });
@@ -488,6 +489,24 @@ test.each<[string, string, string, number, object[]]>([
   createManualPurchase(db, {doc_date: '2026-03-10', items}, deps);
   expect(listOpenBuy(db)).toMatchObject(left);
   expect(listOpenBuy(db)).toHaveLength(left.length);
+});
+
+test.each([
+  ['that came with it', true, ['Профиль для ГКЛ'], []],
+  ['that there was before', false, ['Профиль для ГКЛ'], ['Профиль для ГКЛ']],
+  [
+    'that may be either of two',
+    true,
+    ['Профиль для ГКЛ', 'Профиль оконный'],
+    ['Профиль для ГКЛ', 'Профиль оконный'],
+  ],
+])('a card of a shorter name %s', (_, isNew, wanted, left) => {
+  const {deps, material, buy, add, open} = openList();
+  const known = isNew ? null : material({name: 'Профиль', unit: 'шт'});
+  for (const name of wanted) add({name});
+  deps.at('2026-03-11T12:00:00.000Z');
+  buy(known ?? material({name: 'Профиль', unit: 'шт'}), 8, 200_00);
+  expect(open()).toEqual(left);
 });
 
 test.each([

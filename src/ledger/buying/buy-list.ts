@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, desc, eq, gt, isNotNull, isNull, not, notExists, or, sql} from 'drizzle-orm';
+import {and, asc, desc, eq, gt, isNotNull, isNull, lt, not, notExists, or, sql} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -15,7 +15,7 @@ import {
   purchases,
 } from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {holdsWords, searchedWords, similarMaterials} from '#/domain';
+import {holdsWords, localDay, searchedWords, similarMaterials} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {RUNS_LOW} from '#/ledger/stock/materials';
@@ -132,6 +132,7 @@ export function buyRows(db: Database, condition: SQL | undefined) {
       who: buyItems.who,
       due_date: buyItems.due_date,
       note: buyItems.note,
+      created_at: buyItems.created_at,
       done_at: buyItems.done_at,
       in_warehouse: materialStock.own_qty,
     })
@@ -242,6 +243,33 @@ export const isWished = (
   cards: readonly {id: string | null; name: string}[],
 ): boolean =>
   material_id ? cards.some(({id}) => id === material_id) : cardWanted(name, cards) !== undefined;
+
+/** «Профиль» is what was wanted as «Профиль для ГКЛ»; of two such wishes nobody knows which one. */
+export function onlyCalled(name: string, wishes: readonly BuyRow[]): BuyRow | undefined {
+  const [only, ...others] = wishes.filter(wish => cardWanted(name, [wish]));
+  return others.length === 0 ? only : undefined;
+}
+
+/**
+ * Work was done with what the customer has given: of that he needs to bring no more what was due by then. What is wanted
+ * since it was told stays.
+ */
+export function closeBuyByCustomer(
+  tx: Database,
+  {object_id, work_date}: {object_id: string; work_date: string},
+  given: readonly {id: string | null; name: string}[],
+  toldAt: string,
+  deps: ServiceDeps,
+): void {
+  const isHis = and(eq(buyItems.who, 'customer'), eq(buyItems.object_id, object_id));
+  const due = buyRows(tx, and(isOpen, isHis, lt(buyItems.updated_at, toldAt)))
+    .all()
+    .filter(item => (item.due_date ?? localDay(item.created_at)) <= work_date);
+  const brought = due.filter(
+    item => isWished(item, given) || given.some(({name}) => onlyCalled(name, due) === item),
+  );
+  for (const {id} of brought) setBuyDone(tx, id, true, deps);
+}
 
 /**
  * For which other objects the user wants what a purchase brings: what goes to the warehouse stands in no bill of theirs,

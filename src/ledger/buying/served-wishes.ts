@@ -19,6 +19,7 @@ import {
   deleteBuyItem,
   getBuyItem,
   isOpen,
+  onlyCalled,
   setBuyDone,
 } from './buy-list';
 import type {PurchaseInput, PurchaseLine} from './purchases';
@@ -138,10 +139,11 @@ function knowByName(
   lines: readonly PurchaseLine[] = [],
 ): string[] {
   const {is_customer_supplied, object_id: place} = purchaseOf(tx, purchaseId);
+  const {id, name, unit, created_at} = materials;
   const cards = tx
-    .selectDistinct({id: materials.id, name: materials.name, unit: materials.unit})
+    .selectDistinct({id, name, unit, created_at})
     .from(purchaseItems)
-    .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
+    .innerJoin(materials, eq(id, purchaseItems.material_id))
     .where(eq(purchaseItems.purchase_id, purchaseId))
     .all();
   const printed = lines.flatMap(({material_id, written_name}) => {
@@ -149,15 +151,20 @@ function knowByName(
     return card && written_name ? {...card, name: written_name} : [];
   });
   const nameless = buyRows(tx, and(isOpen, isNull(buyItems.material_id), among)).all();
-  const known: string[] = [];
-  for (const {id, name, qty, unit, who, object_id, note: own} of nameless) {
+  const waiting = nameless.filter(({who, object_id}) => {
     const isItsPlace = object_id === place;
-    const isServed = is_customer_supplied
+    return is_customer_supplied
       ? who === 'customer' && isItsPlace
       : who === 'self' && (isItsPlace || !place || !object_id);
-    if (!isServed) continue;
+  });
+  const known: string[] = [];
+  for (const item of waiting) {
+    const {id, name, qty, unit, note: own} = item;
     const called = cardWanted(name, cards);
-    const card = called ?? cardWanted(name, printed);
+    // Where there was a card of the shorter name, something else was wanted.
+    const isShorter = (card: (typeof cards)[number]) =>
+      card.created_at > item.created_at && onlyCalled(card.name, waiting) === item;
+    const card = called ?? cardWanted(name, printed) ?? cards.find(isShorter);
     if (!card) continue;
     if (qty === null || unit === null || countsAs(unit, card.unit)) {
       // The item goes by the name of its card from now on, and only the paper says «серая».

@@ -4,6 +4,7 @@ import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
 import {groupBy, kopecksToInput, mapById, roomKey, roundQty, totalQty} from '#/domain';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
+import {closeBuyByCustomer, isWished} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {confirmJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
@@ -258,12 +259,22 @@ export function postDictation(
     const used = writtenOff(draft).map(line => writeoffLine(line, materials));
     const writeoffs = beyondSpent(used, spent);
     const day = {object_id: object.id, work_date: workDate, writeoffs};
+    closeBuyByCustomer(tx, day, givenByCustomer(draft), job.created_at, deps);
     if (included(draft.items).length === 0) writeOff(tx, day, materials, deps);
     else bookWork(tx, dictation, draft, day, deps);
   };
   confirmJob(db, job.id, book, deps, rest);
   const photos = included(draft.items).length === 0 ? draft.photos : [];
   return rest ? photos : [...jobFiles(job), ...photos];
+}
+
+/** Unless he says that more of it is to come. */
+function givenByCustomer({writeoffs, buys}: VoiceConfirmDraft) {
+  const still = buys.filter(line => line.isListed);
+  return writeoffs.flatMap(({include, reason, material_id: id, said: name}) => {
+    const isGiven = !include && /^дал/i.test(reason);
+    return isGiven && !still.some(line => isWished(line, [{id, name}])) ? {id, name} : [];
+  });
 }
 
 /** Recorded work loses what its norm had taken, where he has named what was really used. */

@@ -479,6 +479,36 @@ describe('booking', () => {
     expect(preview()).toEqual([]);
   });
 
+  it('wants no more of the customer what he has given, unless it is due later or wanted again', () => {
+    const {db, deps, house, garage, socket, cable, tape, dictate, book} = openToldDays();
+    deps.at('2026-03-10T18:00:00.000Z');
+    const wishes = [
+      {name: 'Плитка настенная', due_date: TODAY},
+      {name: 'Кабель', material_id: cable},
+      {name: 'Лента', material_id: tape},
+      {name: 'Плинтус', due_date: '2026-03-12'},
+      {name: 'Плитка', object_id: garage},
+      {name: 'Плитка', who: 'self'},
+    ] as const;
+    for (const wish of wishes) addBuyItem(db, {object_id: house, who: 'customer', ...wish}, deps);
+    const gave = (material_name: string, material_match: string | null = null): Told[number] => {
+      return ['', 0, {material_match, material_name, reason: 'дал заказчик'}];
+    };
+    const used = [gave('плитка'), gave('кабель', cable), gave('лента', tape), gave('плинтус')];
+    const more = {name: 'Лента', material_match: tape, qty: 5, unit: 'м', who: 'customer'};
+    const buys = [{...more, due_date: null, note: null}];
+    const day = dictate(`${TODAY}T15:00:00.000Z`, [[socket, 2]], used, {buys})();
+    deps.at(`${TODAY}T16:00:00.000Z`);
+    book(day);
+    const left = listOpenBuy(db).map(({name, object_id, who}) => [name, object_id, who]);
+    expect(left).toEqual([
+      ['Плинтус', house, 'customer'],
+      ['Лента', house, 'customer'],
+      ['Плитка', garage, 'customer'],
+      ['Плитка', house, 'self'],
+    ]);
+  });
+
   it('asks no more once his own was used all the same since the customer’s was ticked off', () => {
     const {db, deps, site, cable, edited} = dictated();
     const preview = () => previewWriteoffs(db, site, listMaterials(db), edited({}), TODAY).issues;
