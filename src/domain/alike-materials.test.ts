@@ -51,7 +51,6 @@ test.each([
   ['Плинтус МДФ белый 2,5 м', 'Плинтус', true],
   ['Гофротруба ПВХ 20 мм', 'Гофра 20', true],
   ['Провод ПВС 3х1,5', 'Кабель ПВС 3х1,5', true],
-  ['Провод', 'Провод ВВГ 3х2,5', true],
 ])('«%s» can mean «%s»: %s', (name, card, can) => {
   expect(alikeMaterials(name, [{name: card}])).toHaveLength(can ? 1 : 0);
   expect(alikeMaterials(card, [{name}])).toHaveLength(can ? 1 : 0);

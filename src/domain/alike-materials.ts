@@ -52,8 +52,7 @@ function partsOf(name: string): NameParts {
   const words = wordsOf(named);
   const purposes = others.join(' ');
   const makers = wordsOf(purposes.match(MAKER)?.join(' ') ?? '');
-  const nouns = words.filter(word => !ADJECTIVE.test(word));
-  const marks = [...nouns.map(word => word.replace(WIRE, 'кабель')), ...makers];
+  const marks = [...words.filter(word => !ADJECTIVE.test(word)), ...makers];
   const adjectives = words.filter(word => ADJECTIVE.test(word));
   const kinds = [
     ...adjectives.filter(word => !COLOUR.test(word)),
@@ -61,7 +60,7 @@ function partsOf(name: string): NameParts {
   ];
   const thing = marks.find(word => word.length >= SHORTEST_WORD) ?? marks[0] ?? '';
   return {
-    thing: wordStem(thing),
+    thing: wordStem(thing.replace(WIRE, 'кабель')),
     marks: marks.map(wordStem),
     kinds: kinds.map(wordStem),
     colours: adjectives.filter(word => COLOUR.test(word)).map(wordStem),
