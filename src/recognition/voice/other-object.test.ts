@@ -166,12 +166,14 @@ test('the wife of a customer is known by what she has paid before', () => {
 test.each([
   ['канистру новую взяла за восемьсот', false],
   ['Новую краску взяла', false],
+  ['взяла за новую комнату', false],
+  ['взяла лампу для света', false],
   ['взяла краску на новую', true],
-  ['взяла краску Белецкой', true],
+  ['взяла краску Свете', true],
 ])('«%s» is for the customer of Новая улица: %s', (words, isHers) => {
   const {db, object} = openWorkBooks();
   const home = object('Лесная 14');
-  const other = object('Новая 12', {customer_name: 'Белецкая'});
+  const other = object('Новая 12', {customer_name: 'Света'});
   expect(siteOfMoney(db, 'bought', {words}, {id: home})?.id).toBe(isHers ? other : home);
 });
 
