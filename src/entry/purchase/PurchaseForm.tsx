@@ -266,6 +266,9 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
       </Card>
       <Card>
         <Row label="Итого по документу" value={total === null ? '-' : formatRub(total)} strong />
+        {Boolean(opened.kept) && (
+          <Muted>{`Магазин вернул на ${formatRub(opened.kept!)} меньше, чем это стоило: разница запишется расходом.`}</Muted>
+        )}
         <CashNote paidBy={fromCustomer ? 'customer' : buyer} />
       </Card>
       <Warning

@@ -2,16 +2,17 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Quantity} from '#/domain';
-import {aboutSum, kopecksToInput, nearestKopeck, parseRubles} from '#/domain';
+import {aboutSum, kopecksToInput, MONEY_TOLERANCE, nearestKopeck, parseRubles} from '#/domain';
 import {atOnePrice, inProportion} from '#/entry/receipt/paid-sum';
-import {bookReceipt} from '#/entry/receipt/post-receipt';
+import {bookReceipt, expenseOf} from '#/entry/receipt/post-receipt';
 import {getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
 import {changeFollowing} from '#/ledger/buying/following-records';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
-import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
-import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {getPurchaseForEdit, isPaidByUser, updatePurchase} from '#/ledger/buying/purchase-edits';
+import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
 import {enterExpenses} from '#/ledger/buying/purchases';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {capturedOn, getJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
@@ -35,7 +36,7 @@ export interface PurchaseParams {
   materialId?: string;
   qty?: string;
   price?: string;
-  /** Set where the rest went back to the shop. */
+  /** Set where the rest went back to the shop: how many kopecks that gave for it, if he has said so. */
   returned?: string;
   /** The sum that is to be `amount`: of all of it, or of one of its lines. */
   was?: string;
@@ -49,6 +50,8 @@ export interface OpenedPurchase {
   edited: PurchaseForEdit | null;
   /** The user has told its new quantity, and no printed sum stands against that. */
   isToldAnew?: boolean;
+  /** So much less than it had cost the shop gave for what went back. In the price of the rest a customer would pay it. */
+  kept?: Money;
   /** The open item of the buy list that the form was opened for. */
   buyId: string | null;
   /** How much of it was to be bought when the form was opened. */
@@ -82,13 +85,16 @@ export function openPurchase(
     // Of several lines at different prices nobody knows which is meant.
     if (!corrected || !line || more.some(other => other.price !== line.price)) return opened;
     const sum = (readQty(line.qty).value ?? 0) * (line.paid ?? readAmount(line.price).value ?? 0);
-    const paid = sum / (readQty(corrected).value || 1);
+    const left = readQty(corrected).value ?? 0;
+    const paid = sum / (left || 1);
+    const cost = nearestKopeck(sum * (1 - left / (readQty(line.qty).value || 1)));
+    const kept = keptByShop(db, edited!.purchase, cost, Number(returned));
     // A price that comes from what was paid makes that sum again, whatever it is rounded to.
     const isPaid = nearestKopeck(paid) === readAmount(price ?? '').value;
     Object.assign(line, {qty: corrected, price: price ?? line.price, ...(isPaid && {paid})});
     const lines = opened!.start.lines.filter(other => !more.includes(other));
     const isToldAnew = Boolean(returned) || !isRead;
-    return {...opened!, start: {...opened!.start, lines}, isToldAnew};
+    return {...opened!, start: {...opened!.start, lines}, isToldAnew, kept};
   }
   const item = buyId ? getBuyItem(db, buyId) : null;
   const job = jobId ? liveJob(db, jobId) : null;
@@ -124,6 +130,12 @@ export function openPurchase(
     date: captured ? capturedOn(captured) : (date ?? today),
     start,
   };
+}
+
+/** Less than half of it was told for one of several. */
+function keptByShop(db: Database, purchase: Purchase, cost: Money, back: Money): Money {
+  const isOwn = isPaidByUser(db, purchase) && !isBrigadeObject(db, purchase.object_id);
+  return isOwn && back * 2 > cost && cost - back >= MONEY_TOLERANCE ? cost - back : 0;
 }
 
 interface CorrectedSum {
@@ -179,14 +191,16 @@ function openedForEdit(edited: PurchaseForEdit, corrected: CorrectedSum | null):
  */
 export function savePurchase(
   db: Database,
-  {edited, buyId, enteredFor, jobId}: Omit<OpenedPurchase, 'date' | 'start'>,
+  {edited, buyId, enteredFor, jobId, kept = 0}: Omit<OpenedPurchase, 'date' | 'start'>,
   input: PurchaseInput,
   deps: ServiceDeps,
   following: readonly Following[] = [],
 ): void {
   db.transaction(tx => {
     if (edited) {
-      enterExpenses(tx, edited.purchase.created_at, input.expenses, deps);
+      const bought = {place: input.object_id ?? null, docDate: input.doc_date};
+      const expenses = [...(input.expenses ?? []), ...expenseOf('Удержал магазин', kept, bought)];
+      enterExpenses(tx, edited.purchase.created_at, expenses, deps);
       updatePurchase(tx, edited.purchase.id, input, deps);
       return changeFollowing(tx, following, deps);
     }

@@ -1,5 +1,6 @@
 import {afterEach, expect, test, vi} from 'vitest';
 import {purchases} from '#/db/schema/ledger';
+import {sumKopecks} from '#/domain';
 import {followingRecords} from '#/ledger/buying/following-records';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -8,7 +9,7 @@ import {editBooks} from '../../../tests/books/edited-books';
 import {askAboutFollowing} from './ask-about-following';
 import {askAboutSum} from './ask-about-sum';
 import {purchaseLines} from './purchase-form';
-import {openPurchase as openForm} from './purchase-record';
+import {openPurchase as openForm, savePurchase} from './purchase-record';
 
 vi.mock('expo-router', () => ({router: {}}));
 
@@ -76,7 +77,7 @@ test.each([
 
 test.each([
   ['typed', undefined, 'Часть товара вернули?'],
-  ['read from the return receipt', 'yes', null],
+  ['read from the return receipt', '0', null],
 ])('less of a photographed purchase is asked about where that was %s', (_, returned, asked) => {
   const {db, cable, purchase} = openPurchase();
   const read = {total: 4_500_00, items: [{name: 'Кабель', qty: 100, price: 45_00}]};
@@ -90,4 +91,22 @@ test.each([
   askAboutSum(db, opened, lines, listMaterials(db), save);
   expect(currentDialog()?.title ?? null).toBe(asked);
   expect(save).toHaveBeenCalledTimes(asked ? 0 : 1);
+});
+
+test.each([
+  ['as much as it had cost', '90000', 80, 0],
+  ['less', '70000', 80, 200_00],
+  ['a sum that he hasn’t named', '0', 80, 0],
+  ['what he has named for one of them', '35000', 80, 0],
+  ['less, though nothing is taken off any more', '70000', 100, 0],
+])('money falls by what the shop gave for returned goods: %s', (_, returned, left, kept) => {
+  const {db, deps, cable, purchase, site, payments} = openPurchase();
+  const spent = () => sumKopecks(payments().map(({amount}) => amount));
+  const before = spent();
+  const params = {editId: purchase, materialId: cable, qty: String(left), returned};
+  const opened = openForm(db, params, '2026-03-12')!;
+  const items = purchaseLines(opened.start.lines, false)!;
+  savePurchase(db, opened, {doc_date: opened.date, object_id: site, items}, deps);
+  expect(before - spent()).toBe((100 - left) * 45_00 - kept);
+  expect(items).toMatchObject([{qty: left, price: 45_00}]);
 });

@@ -34,7 +34,8 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     const begun = begunAt(found, line, unit);
     onChange(begun);
     const {qty, price, corrects} = begun;
-    const returned = corrects?.isReturn ? 'yes' : undefined;
+    const back = found.left ? 0 : (line.paid ?? 0);
+    const returned = corrects?.isReturn ? String(back) : undefined;
     const params = {editId: found.purchase, materialId: line.target, qty, price, returned};
     router.push({pathname: '/purchase/new', params});
   };
