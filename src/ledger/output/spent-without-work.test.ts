@@ -154,8 +154,8 @@ test('asks whether the cable that lies on the object was laid in place of what a
   const {db, deps, object, material, priced, work, buy} = openWorkBooks();
   const house = object();
   const [thin, thick] = ['Кабель 3×1,5', 'Кабель 3×2,5'].map(name => material({name, unit: 'м'}));
-  const lay = (qty: number, work_date: string) =>
-    work(house, priced(house), {work_date, writeoffs: [{material_id: thin!, qty}]});
+  const lay = (qty: number, work_date: string, material_id = thin!) =>
+    work(house, priced(house), {work_date, writeoffs: [{material_id, qty}]});
   deps.at('2026-03-01T18:00:00.000Z');
   lay(40, '2026-03-01');
   deps.at('2026-03-05T08:00:00.000Z');
@@ -168,6 +168,9 @@ test('asks whether the cable that lies on the object was laid in place of what a
   const asked = (qty: number) =>
     takenByWork(db, house, null, cards, [{material_id: thick!, qty}]).map(issue => issue.record);
   expect([asked(42), asked(82), asked(10)]).toEqual([[record], [], []]);
+  // He has named it for one of them.
+  lay(60, '2026-03-07', thick);
+  expect([asked(42), asked(60)]).toEqual([[record], []]);
 });
 
 test.each([

@@ -184,14 +184,14 @@ export function takenByWork(
     const same = byMaterial.get(id);
     // Whoever goes to correct the record takes the figure along.
     const here = `Здесь - ${qtyWithUnit(qty, card.unit)}.`;
-    if (same !== undefined) {
-      if (!worked || (isEarlier && same !== qty)) return [];
+    if (worked && same !== undefined) {
+      if (isEarlier && same !== qty) return [];
       const when = isEarlier ? `за ${dayInWords(worked)}` : 'за этот день';
       const text = `${spentAlready(card, same, when, 'с работой')} Не спишите второй раз. ${here}`;
       return {material_id: id, text, record: recordOf(id)};
     }
     const instead = [...byMaterial].find(
-      ([other, used]) => isAlike(cards.get(other), card) && isAboutSame(used, qty),
+      ([other, used]) => other !== id && isAlike(cards.get(other), card) && isAboutSame(used, qty),
     );
     if (!instead || isEarlier) return [];
     const [other, used] = instead;
