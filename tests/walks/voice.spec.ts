@@ -749,12 +749,16 @@ test('a day that was dictated on the wrong object is booked on the right one', a
   await giveConsent(page);
   await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
   const items = heard.items.slice(0, 2);
-  standIn.model.script('voice_output', {...heard, items, writeoffs: [], buys: []});
+  const told = {...heard, site: 'Кирова 5', items, writeoffs: [], buys: []};
+  standIn.model.script('voice_output', told);
   await button(page, 'Надиктовать выработку').click();
   await page.getByRole('radio', {name: 'Дом'}).click();
   await dictate(page);
   await expect(page).toHaveURL(/\/confirm\/voice\//);
   await expect(page.getByRole('radio', {name: 'Дом'})).toBeChecked();
+  await button(page, 'Новый объект').click();
+  await expect(field(page, 'Название *')).toHaveValue('Кирова 5');
+  await page.goBack();
   await page.getByRole('radio', {name: 'Гараж'}).click();
   await expect(page.getByRole('radio', {name: 'Гараж'})).toBeChecked();
   await button(page, 'Провести выработку').click();

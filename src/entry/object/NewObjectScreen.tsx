@@ -16,9 +16,9 @@ import {ObjectForm} from './ObjectForm';
 import {namesakeDialog} from './object-menu';
 
 /** With `back`, the form that sent the user here takes the new object. */
-export function NewObjectScreen({back}: {back?: string}) {
+export function NewObjectScreen({back, name = ''}: {back?: string; name?: string}) {
   const db = useWorkspaceDb();
-  const form = useNewForm(() => objectEntry());
+  const form = useNewForm(() => ({...objectEntry(), name}));
   const {appAlert} = useWorkspaceActions();
   const open = (id: string, opensPrices = false) => {
     const route = opensPrices ? '/object/[id]/price' : '/object/[id]';

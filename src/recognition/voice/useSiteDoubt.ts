@@ -29,7 +29,9 @@ export function useSiteDoubt(
   const {object, unknownSite, result} = dictation;
   const {site} = result;
   const db = useWorkspaceDb();
-  const makeObject = useNewObject(move);
+  // «Кирова 5» is its name, and «на Лесной» none.
+  const place = asSaid(unknownSite ?? '');
+  const makeObject = useNewObject(move, /^(?:на|во?|у|к|для|за)\s/i.test(place) ? '' : place);
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
   // Where corrected work belongs, its card says.
   const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);

@@ -2,5 +2,5 @@ import {useLocalSearchParams} from 'expo-router';
 import {NewObjectScreen} from '#/entry/object/NewObjectScreen';
 
 export default function NewObjectRoute() {
-  return <NewObjectScreen {...useLocalSearchParams<{back?: string}>()} />;
+  return <NewObjectScreen {...useLocalSearchParams<{back?: string; name?: string}>()} />;
 }
