@@ -1,10 +1,10 @@
 import {useRef} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {rehearse} from '#/db/immediately';
-import {formatDate} from '#/domain';
+import {formatDate, formatRub} from '#/domain';
 import {incomeHead} from '#/entry/purchase/ask-about-income';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
-import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import {getPurchaseForEdit, paidBesides} from '#/ledger/buying/purchase-edits';
 import {incomeFor} from '#/ledger/money/returned-goods';
 import {crewPay, crewPayText} from '#/team/owner/inbox/crew-pay';
 import {attempt} from '#/ui/errors/show-error';
@@ -48,7 +48,13 @@ export function DeleteRecordButton({kind, id, objectId, date}: StoredRecord) {
     const told =
       income &&
       `${incomeHead(income)}. Если это деньги за возврат, удалите и его: иначе они посчитаются дважды.`;
-    const texts = [pay?.amount && crewPayText(pay), warning, told].flatMap(text => text || []);
+    const besides = (bought ? paidBesides(db, bought.purchase) : []).map(
+      ({note, amount}) =>
+        `Удалится и расход «${note}» ${formatRub(amount)}. Если его не вернули, внесите его заново.`,
+    );
+    const texts = [pay?.amount && crewPayText(pay), warning, told, ...besides].flatMap(
+      text => text || [],
+    );
     appAlert(`Удалить: ${label}?`, texts.join('\n\n') || 'Пять секунд можно будет вернуть.', [
       {text: 'Отмена', style: 'cancel'},
       ...(pay?.amount

@@ -1,4 +1,4 @@
-import {and, eq, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNull, ne, sql} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
@@ -21,6 +21,7 @@ import {
   reservedOwnTotal,
   reserveOf,
 } from '#/ledger/crews/reserve';
+import type {CashOp} from '#/ledger/money/cash';
 import {deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {owedIn} from '#/ledger/past/books';
 import {changePast, enterInPast} from '#/ledger/past/corrections';
@@ -206,6 +207,13 @@ function retirePurchase(tx: Database, {purchase, items}: PurchaseForEdit, deps: 
 const materialsOf = (items: readonly {material_id?: string | null}[]) =>
   items.flatMap(({material_id}) => material_id ?? []);
 
+/** What was paid beside a purchase goes with it. Delivery stands as long as any part of what was delivered. */
+export function paidBesides(db: Database, {id, created_at}: Purchase): CashOp[] {
+  const isOtherPart = and(eq(purchases.created_at, created_at), ne(purchases.id, id));
+  if (hasLive(db, purchases, isOtherPart)) return [];
+  return standing(db, 'cash', expensesOf(db, created_at)).map(op => getCashOp(db, op));
+}
+
 export function deletePurchase(db: Database, purchaseId: string, clock: ServiceDeps): void {
   db.transaction(tx => {
     const deps = atOneMoment(clock);
@@ -219,11 +227,7 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
       retirePurchase(tx, old, deps);
       return {gone: [purchaseId]};
     });
-    const {created_at} = purchase;
-    // Delivery stands as long as any part of what was delivered.
-    if (!hasLive(tx, purchases, eq(purchases.created_at, created_at))) {
-      for (const id of standing(tx, 'cash', expensesOf(tx, created_at))) deleteCashOp(tx, id, deps);
-    }
+    for (const {id} of paidBesides(tx, purchase)) deleteCashOp(tx, id, deps);
     reopenBuy(tx, purchaseId, deps);
     putInTrash(tx, 'purchase', purchaseId, deps);
     settlePlaces(tx, purchaseId, deps);
