@@ -388,6 +388,25 @@ test('what is refused or left on the sheet leaves no file, and a discarded recei
   await expect(shown(page, /^Чек \/ накладная/)).toHaveCount(3);
 });
 
+test('a first receipt that waited for the consent is found on its object', async ({
+  page,
+  standIn,
+}) => {
+  await openWithCable(page, {consent: false});
+  standIn.model.script('receipt', DOWELS);
+  await page.evaluate(() => app.router.push('/objects'));
+  await shown(page, 'Дом', {exact: true}).click();
+  await button(page, 'Чек на объект').click();
+  await choose(page, 'Снять', 'assets/icon.png');
+  await button(page, 'Разобрать сейчас').click();
+  await answer(page, /разберу сразу после согласия/, 'Посмотреть');
+  await page.getByRole('checkbox', {name: 'Даю согласие на распознавание'}).click();
+  await button(page, 'Продолжить').click();
+  await button(page, /^Не проведены чеки: 1 на/).click();
+  await button(page, 'Провести приход').click();
+  await expect(button(page, /^Не проведены чеки/)).toBeHidden();
+});
+
 test('receipts that have to wait say why, survive a reload, and share the material of the first', async ({
   page,
   context,

@@ -37,6 +37,14 @@ export function UnfinishedCards({data}: {data: ObjectCardData}) {
           onPress={() => router.push('/jobs')}
         />
       )}
+      {data.receipts.map(({text, way}) => (
+        <NoticeCard
+          key={text}
+          title={text}
+          note="Материала с них в учёте ещё нет - нажмите, чтобы проверить."
+          onPress={() => router.push(way.route)}
+        />
+      ))}
       {data.reportDrafts.map(({id, period, billed, returned}) => (
         <NoticeCard
           key={id}

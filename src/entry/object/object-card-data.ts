@@ -24,6 +24,8 @@ import type {ReportChange} from '#/reports/lines/report-changes';
 import {billsToMend} from '#/reports/lines/report-changes';
 import type {ReportDraft} from '#/reports/list/object-reports';
 import {reportDrafts} from '#/reports/list/object-reports';
+import type {Waiting} from './what-waits';
+import {unbookedReceipts} from './what-waits';
 
 /** All that the object's card shows, read in one pass. */
 export interface ObjectCardData {
@@ -45,6 +47,7 @@ export interface ObjectCardData {
   drafts: OutputDraftEntry[];
   /** What was dictated for it and isn't read yet. */
   unheard: Job[];
+  receipts: Waiting[];
   reportDrafts: ReportDraft[];
   changedReports: ReportChange[];
   crews: CrewData;
@@ -72,6 +75,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     lying: objectStockValue(db, id, stock),
     drafts: outputDraftPool(db, id),
     unheard: unheardDays(db, id),
+    receipts: unbookedReceipts(db, id),
     reportDrafts: reportDrafts(db, id),
     changedReports: billsToMend(db, id),
     crews: readCrewData(db, object, now),

@@ -75,7 +75,7 @@ it('names all that was begun on the object or is meant for it, with its sum and 
   ];
   const dictated = job({kind: 'voice_output', object_id: site}, {...heard, items});
   job({kind: 'voice_output', object_id: site});
-  job({kind: 'receipt', object_id: site}, {...RECEIPT, total: 5_000_00});
+  const receipt = job({kind: 'receipt', object_id: site}, {...RECEIPT, total: 5_000_00});
   const bulb = {name: 'Лампа', unit: 'шт', qty: 3, who: 'self'} as const;
   const wish = addBuyItem(db, {...bulb, object_id: site}, deps);
   for (const kind of ['receipt', 'voice_output'] as const) job({kind, object_id: object('Дача')});
@@ -95,7 +95,10 @@ it('names all that was begun on the object or is meant for it, with its sum and 
       {pathname: '/confirm/voice/[id]', params: {id: dictated}},
     ],
     ['Не разобраны записи голоса: 1.', '/jobs'],
-    ['Не проведены чеки: 1 на 5 000 ₽.', '/jobs'],
+    [
+      'Не проведены чеки: 1 на 5 000 ₽.',
+      {pathname: '/confirm/receipt/[id]', params: {id: receipt}},
+    ],
     ['Ещё в списке «Купить»: Лампа 3 шт.', {pathname: '/buy/edit', params: {id: wish}}],
   ]);
 });

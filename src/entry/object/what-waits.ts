@@ -28,6 +28,7 @@ import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {elsewhereWith} from '#/ledger/stock/elsewhere';
 import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
+import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
@@ -51,9 +52,6 @@ export const waysOn = (waiting: readonly Waiting[]): ReadonlyMap<string, Href> =
 /** All that has to be dealt with on the object before it is done. */
 export function whatWaits(db: Database, objectId: string, today: string): Waiting[] {
   const drafts = outputDraftPool(db, objectId);
-  const receipts = listJobs(db).filter(job => {
-    return job.kind !== 'voice_output' && jobContext(job)?.object_id === objectId;
-  });
   const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
   const never = neverBilled(db, objectId, today);
   return [
@@ -64,7 +62,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...perhapsForgiven(db, objectId, never),
     ...unposted(drafts),
     ...unheard(unheardDays(db, objectId)),
-    ...unbooked(receipts),
+    ...unbookedReceipts(db, objectId),
     ...unpriced(db, objectId),
     ...lying(db, objectId, today),
     ...wanted(wishes),
@@ -92,10 +90,16 @@ function unheard(jobs: readonly Job[]): Waiting[] {
   return [{text: `Не разобраны записи голоса: ${jobs.length}.`, way: JOBS}];
 }
 
-function unbooked(jobs: readonly Job[]): Waiting[] {
-  if (jobs.length === 0) return [];
+export function unbookedReceipts(db: Database, objectId: string): Waiting[] {
+  const jobs = listJobs(db).filter(
+    job => job.kind !== 'voice_output' && jobContext(job)?.object_id === objectId,
+  );
+  const [first, ...others] = jobs;
+  if (!first) return [];
   const sum = worth(sumKopecks(jobs.map(job => receiptSum(job) ?? 0)));
-  return [{text: `Не проведены чеки: ${jobs.length}${sum}.`, way: JOBS}];
+  const isRead = others.length === 0 && first.status === 'done';
+  const way = isRead ? {label: 'Открыть чек', route: confirmationOf(first)} : JOBS;
+  return [{text: `Не проведены чеки: ${jobs.length}${sum}.`, way}];
 }
 
 /** What the owner of a crew's object gives has its price with him. */
