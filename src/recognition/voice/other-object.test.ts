@@ -152,6 +152,17 @@ test('who pays for a neighbour, too, has paid on her object what he says is for 
   expect(places).toEqual([his, hers]);
 });
 
+test.each([
+  ['за квартиру', 0],
+  ['за дачу', 1],
+])('who has a flat and a dacha pays «%s» for that', (site, at) => {
+  const {db, object} = openWorkBooks();
+  const hers = ['Лесная 14, кв. 8', 'Дача'].map(name => object(name, {customer_name: 'Светлана'}));
+  const other = object('Чехова 5, кв. 31', {customer_name: 'Марина'});
+  const told = {words: `Светлана ${site} отдала`, payer: 'Светлана'};
+  expect(siteOfMoney(db, 'paid', told, {id: other})?.id).toBe(hers[at]);
+});
+
 test('the wife of a customer is known by what she has paid before', () => {
   const {db, deps, object} = openWorkBooks();
   const [house, garage] = ['Дом', 'Гараж'].map(name => object(name, {customer_name: 'Рустам'}));

@@ -154,6 +154,8 @@ export function wasCalledSo(db: Database, said: Said, {id}: {id: string}): boole
   });
 }
 
+const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
+
 /**
  * «На Вишнёвой у Тамары» is hardly the chosen object, whose work would go on another customer's bill: unless it is called
  * so, or was when work was told there before. «На квартире» is any.
@@ -165,7 +167,6 @@ export function isStranger(
   sites: readonly Site[],
 ): boolean {
   const place = withFlat(asSaid(said ?? ''));
-  const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
   // In a new block each flat is a room.
   const isNamed =
     /\p{Lu}\p{L}{2}/u.test(place) ||
@@ -185,7 +186,10 @@ function sitesOfPayer(
 ): BuildingObject[] {
   // «Не Наталья, а Оля» names two, and only one has paid.
   const his = sitesLike(payer, sites);
-  const called = sitesLike(paidFor, his);
+  const flats = /квартир/i.test(paidFor)
+    ? his.filter(({name, address}) => isFlat(`${name} ${address}`))
+    : [];
+  const called = flats.length > 0 ? flats : sitesLike(paidFor, his);
   const likely = called.length > 0 ? called : his;
   if (!is_bill || likely.length < 2) return likely;
   const bills = openBills(
