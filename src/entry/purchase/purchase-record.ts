@@ -32,6 +32,8 @@ export interface PurchaseParams {
   /** The recognition job that is entered by hand here. */
   jobId?: string;
   date?: string;
+  /** The object to which the edited purchase belongs. */
+  place?: string;
   /** A material of the edited purchase, and the quantity and the price that it is to have. */
   materialId?: string;
   qty?: string;
@@ -80,6 +82,7 @@ export function openPurchase(
     const isRead = edited?.purchase.source === 'receipt_llm';
     const [wrong, right] = [was, amount].map(sum => parseRubles(sum ?? ''));
     const opened = edited && openedForEdit(edited, wrong && right ? {wrong, right} : null);
+    if (opened) opened.start.place = askedPlace(db, told.place) ?? opened.start.place;
     const [line, ...more] =
       opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
     // Of several lines at different prices nobody knows which is meant.

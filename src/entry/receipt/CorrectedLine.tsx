@@ -36,7 +36,8 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     const {qty, price, corrects} = begun;
     const back = found.left ? 0 : (line.paid ?? 0);
     const returned = corrects?.isReturn ? String(back) : undefined;
-    const params = {editId: found.purchase, materialId: line.target, qty, price, returned};
+    const place = (found.isMisplaced && corrects?.place) || undefined;
+    const params = {editId: found.purchase, place, materialId: line.target, qty, price, returned};
     router.push({pathname: '/purchase/new', params});
   };
   return (

@@ -224,10 +224,16 @@ test('a purchase that was told for another object waits until it lies where he s
   buy(glue.id, 3, 330_00, flat, {doc_date});
   const {purchase, isMisplaced} = correctionOf(db, say(0, {place: flat}), 'уп', doc_date)!;
   expect(purchase).toBe(wrong);
-  const begun = say(3, {purchase, isMisplaced});
+  const begun = say(3, {purchase, isMisplaced, place: flat});
+  expect(waiting(begun)).toBe(1);
+  const params = {editId: purchase, place: flat};
+  expect(openPurchase(db, params, doc_date)!.start.place).toBe(flat);
+  deps.at('2026-03-27T11:00:00.000Z');
+  // Saved where it was, nothing is corrected.
+  const same = updatePurchase(db, purchase, {doc_date, object_id: office, items}, deps);
   expect(waiting(begun)).toBe(1);
   deps.at('2026-03-27T12:00:00.000Z');
-  updatePurchase(db, purchase, {doc_date, object_id: flat, items}, deps);
+  updatePurchase(db, same, {doc_date, object_id: flat, items}, deps);
   expect(waiting(begun)).toBe(0);
 });
 

@@ -153,7 +153,7 @@ export function correctionOf(
     const begun =
       id === purchase
         ? {...now, is: qty, priced: said || now.price, isMisplaced}
-        : {...now, is: now.was, priced: now.price};
+        : {...now, is: now.was, priced: now.price, isMisplaced: isMisplaced && isElsewhere(now)};
     if (!left || !isCorrected(begun)) return begun;
     return correctionOf(
       db,

@@ -135,7 +135,9 @@ export function useToldMoney(
       ...{key, words, text: textOf(entry), isEntered: entered !== undefined, again},
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
-        !corrects && {correct: wayTo(correction, {editId: like.id, objectId, note: words})}),
+        !corrects && {
+          correct: wayTo(correction, {editId: like.id, objectId, place: objectId, note: words}),
+        }),
     };
   });
 }
