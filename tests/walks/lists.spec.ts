@@ -133,7 +133,7 @@ test('what runs low goes onto the buy list and is ticked off there', async ({pag
   await button(page, 'Добавить выбранные: 1').click();
   await expect(page.getByRole('tab', {name: 'Купить 1'})).toBeVisible();
   await page.getByRole('checkbox', {name: 'Куплено'}).click();
-  await expect(shown(page, 'Куплено и привезено - последние')).toBeVisible();
+  await expect(shown(page, 'приход не внесён')).toBeVisible();
   await expect(shown(page, 'Заканчивается: 1')).toBeVisible();
 
   await page.reload();

@@ -73,11 +73,11 @@ it('is ready with a material or a name, and a date that is right or none', () =>
   expect(['12+8', '1,5', '0', '1,5,0'].map(qtyOf)).toEqual([20, 1.5, 0, null]);
 });
 
-it('offers the warehouse only for what the user buys, and a purchase only for a known material', () => {
+it('offers the warehouse only for what the user buys, and a purchase for a known material or what is ticked off', () => {
   expect(placeTexts('self').none).toBe('Склад');
   expect(placeTexts('customer').none).toBeUndefined();
-  expect(closingTexts({who: 'self', material_id: 'cable'}).purchase).toBe(
-    'Купил - оформить приход',
-  );
-  expect(closingTexts({who: 'customer', material_id: null}).purchase).toBeNull();
+  const own = {who: 'self', material_id: null, done_at: null} as const;
+  const offered = [own, {...own, material_id: 'cable'}, {...own, done_at: '2026-03-10T09:00:00Z'}];
+  const purchase = 'Купил - оформить приход';
+  expect(offered.map(item => closingTexts(item).purchase)).toEqual([null, purchase, purchase]);
 });

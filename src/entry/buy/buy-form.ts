@@ -42,11 +42,15 @@ export function readBuy(
   };
 }
 
-/** How an item gets off the list: a known material comes with its purchase. */
-export function closingTexts({who, material_id}: Pick<BuyRow, 'who' | 'material_id'>) {
+/** How an item gets off the list: a known material comes with its purchase, and so does what was ticked off before. */
+export function closingTexts({
+  who,
+  material_id,
+  done_at,
+}: Pick<BuyRow, 'who' | 'material_id' | 'done_at'>) {
   const isOwn = who === 'self';
   return {
     question: isOwn ? 'Купили?' : 'Заказчик привёз?',
-    purchase: material_id && `${isOwn ? 'Купил' : 'Привезли'} - оформить приход`,
+    purchase: (material_id ?? done_at) && `${isOwn ? 'Купил' : 'Привезли'} - оформить приход`,
   };
 }

@@ -15,6 +15,7 @@ import {
   lowNotInList,
   openBuyCount,
   setBuyDone,
+  unenteredBuy,
   updateBuyItem,
   wantedElsewhere,
 } from './buy-list';
@@ -97,6 +98,22 @@ test('the last ten done items are shown, the latest first', () => {
   const names = Array.from({length: 12}, (_, i) => `Вещь ${i}`);
   for (const name of names) setBuyDone(db, add({name}), true, deps);
   expect(listDoneBuy(db).map(item => item.name)).toEqual(names.reverse().slice(0, 10));
+});
+
+test('what was ticked off alone has no purchase until one of the same thing is entered', () => {
+  const {db, deps, material, buy, add} = openList();
+  const unentered = () => unenteredBuy(db).map(item => item.name);
+  const grout = material({name: 'Затирка белая'});
+  buy(grout, 1, 540_00);
+  const wishes = [add({name: 'Затирка'}), add({name: 'Ведро'}), add({material_id: material()})];
+  deps.at('2026-03-10T10:00:00.000Z');
+  for (const id of wishes) setBuyDone(db, id, true, deps);
+  expect(unentered().sort()).toEqual(['Ведро', 'Затирка', 'Кабель']);
+  buy(grout, 2, 540_00);
+  expect(unentered().sort()).toEqual(['Ведро', 'Кабель']);
+  const items = [{material_id: material({name: 'Тазик'}), qty: 1, price: 100_00}];
+  createManualPurchase(db, {doc_date: '2026-03-10', items, buy_item_id: wishes[1]!}, deps);
+  expect(unentered()).toEqual(['Кабель']);
 });
 
 describe('a purchase', () => {

@@ -18,6 +18,7 @@ import type {Quantity} from '#/domain';
 import {holdsWords, localDay, searchedWords, similarMaterials} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {RUNS_LOW} from '#/ledger/stock/materials';
 
 /** The user buys it, or the customer brings it to the object. */
@@ -181,26 +182,43 @@ export function leftToCustomer(db: Database, objectId: string): BuyRow[] {
     eq(purchases.object_id, objectId),
     eq(purchases.is_customer_supplied, true),
   );
-  const brought = db
-    .select({id: materials.id, name: materials.name, at: purchases.created_at})
-    .from(purchases)
-    .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
-    .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
-    .where(and(isBrought, isNull(purchases.deleted_at)))
-    .all();
+  const brought = boughtCards(db, isBrought);
   return left.filter(item => {
     const since = brought.filter(({at}) => item.done_at !== null && at > item.done_at);
     return !isWished(item, since);
   });
 }
 
+const boughtCards = (db: Database, condition: SQL | undefined) =>
+  db
+    .select({id: materials.id, name: materials.name, at: purchases.created_at})
+    .from(purchases)
+    .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
+    .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
+    .where(and(condition, isNull(purchases.deleted_at)))
+    .all();
+
 const SHOWN_DONE = 10;
 
-export function listDoneBuy(db: Database): BuyRow[] {
-  return buyRows(db, and(isNotNull(buyItems.done_at), isNull(buyItems.deleted_at)))
+export function listDoneBuy(db: Database, condition?: SQL): BuyRow[] {
+  return buyRows(db, and(isNotNull(buyItems.done_at), isNull(buyItems.deleted_at), condition))
     .orderBy(desc(buyItems.done_at))
     .limit(SHOWN_DONE)
     .all();
+}
+
+/** What the user has ticked off alone, and has entered no purchase of since he wanted it. */
+export function unenteredBuy(db: Database): BuyRow[] {
+  const {who, object_id, done_purchase_id} = buyItems;
+  // Another device may have bought it for its own warehouse, of which only the tick is heard here.
+  const isKnown = hasOtherDevice(db) ? isNull(object_id) : undefined;
+  const ticked = listDoneBuy(db, and(eq(who, 'self'), isNull(done_purchase_id), isKnown));
+  const [first] = ticked.map(item => item.created_at).sort();
+  const bought = first ? boughtCards(db, gt(purchases.created_at, first)) : [];
+  return ticked.filter(item => {
+    const since = bought.filter(({at}) => at > item.created_at);
+    return !isWished(item, since);
+  });
 }
 
 export function openBuyCount(db: Database): number {

@@ -3,7 +3,13 @@ import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {groupBy, toIsoDate} from '#/domain';
 import type {BuyRow as BuyItem} from '#/ledger/buying/buy-list';
-import {listDoneBuy, listOpenBuy, lowNotInList, setBuyDone} from '#/ledger/buying/buy-list';
+import {
+  listDoneBuy,
+  listOpenBuy,
+  lowNotInList,
+  setBuyDone,
+  unenteredBuy,
+} from '#/ledger/buying/buy-list';
 import {customerRequestText, selfListText} from '#/ledger/buying/buy-texts';
 import {sendText} from '#/ui/dialogs/send-text';
 import {attempt} from '#/ui/errors/show-error';
@@ -20,10 +26,10 @@ import {buySubtitle} from './stock-texts';
 
 export function BuyList() {
   const db = useWorkspaceDb();
-  const [{open, done, low}] = useDbQuery(
-    () => ({open: listOpenBuy(db), done: listDoneBuy(db), low: lowNotInList(db)}),
-    [db],
-  );
+  const [{open, done, unentered, low}] = useDbQuery(() => {
+    const unentered = unenteredBuy(db).map(({id}) => id);
+    return {open: listOpenBuy(db), done: listDoneBuy(db), unentered, low: lowNotInList(db)};
+  }, [db]);
   const toggle = (item: BuyItem) => {
     tapLight();
     attempt(() => setBuyDone(db, item.id, item.done_at === null, seedDeps));
@@ -86,7 +92,12 @@ export function BuyList() {
         <Card>
           <Muted>Куплено и привезено - последние</Muted>
           {done.map(item => (
-            <BuyRow key={item.id} b={item} sub={buySubtitle(item)} onToggle={toggle} />
+            <BuyRow
+              key={item.id}
+              b={item}
+              sub={buySubtitle(item, {isUnentered: unentered.includes(item.id)})}
+              onToggle={toggle}
+            />
           ))}
         </Card>
       )}

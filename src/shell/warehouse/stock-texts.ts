@@ -58,7 +58,7 @@ export function takenFrom({material_id, own}: StockLine, places: readonly StockP
 /** A list that stands under its object's name leaves the name out. */
 export function buySubtitle(
   {qty, unit, object_name, due_date, note, who, done_at, in_warehouse}: BuyRow,
-  {underObject = false} = {},
+  {underObject = false, isUnentered = false} = {},
 ): string {
   const lies = who === 'self' && !done_at && (in_warehouse ?? 0) > 0;
   return [
@@ -67,6 +67,7 @@ export function buySubtitle(
     due_date && `к ${formatDate(due_date)}`,
     note,
     lies && `на складе ${qtyWithUnit(in_warehouse!, unit)}`,
+    isUnentered && 'приход не внесён',
   ]
     .filter(Boolean)
     .join(' · ');
