@@ -6,6 +6,7 @@ import {extraLine} from '#/domain';
 import {createCashOp} from '#/ledger/money/cash';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
+import {saveSentReport} from '#/reports/sending/sent-reports';
 import {countedAlready, listExtraChoices, rememberExtra, unbilledDelivery} from './extras';
 
 const deps = fixedDeps('2026-03-31T09:00:00.000Z');
@@ -100,5 +101,11 @@ it('knows what delivery has cost in the days of a report that charges none', () 
   const unbilled = (charged: string, period = MARCH) =>
     unbilledDelivery(db, site, period, [extraLine(charged, 'усл', 1, 900_00)]);
   expect([unbilled('Выезд'), unbilled('Доставка')]).toEqual([1200_00, 0]);
-  expect(unbilled('Выезд', {from: '2026-04-01', to: '2026-04-05'})).toBe(0);
+  const april = {from: '2026-04-01', to: '2026-04-05'};
+  expect(unbilled('Выезд', april)).toBe(0);
+  const lines = [extraLine('Выезд', 'усл', 1, 900_00)];
+  saveSentReport(db, {objectId: site, period: MARCH, lines, format: 'pdf'}, deps);
+  deps.at('2026-04-06T09:00:00.000Z');
+  pay('Доставка манипулятор', 6000_00);
+  expect(unbilled('Выезд', april)).toBe(6000_00);
 });

@@ -1,10 +1,10 @@
-import {and, between, eq, isNull} from 'drizzle-orm';
+import {and, between, eq, gt, isNotNull, isNull, lt, or, sql} from 'drizzle-orm';
 import {ReportExtrasSchema} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {cashOps} from '#/db/schema/ledger';
-import {contentPacks} from '#/db/schema/records';
+import {contentPacks, reports} from '#/db/schema/records';
 import {getSetting, setJsonSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period, ReportLine} from '#/domain';
@@ -106,7 +106,10 @@ export function rememberExtra(db: Database, extra: RememberedExtra, deps: Servic
   setJsonSetting(db, REMEMBERED, kept, deps);
 }
 
-/** What delivery has cost in the days of a report, as long as none of its lines charges any. */
+/**
+ * What delivery has cost in the days of a report, and before them since the last one went out, as long as none of its
+ * lines charges any.
+ */
 export function unbilledDelivery(
   db: Database,
   objectId: string,
@@ -114,6 +117,12 @@ export function unbilledDelivery(
   lines: readonly Pick<ReportLine, 'kind' | 'name'>[],
 ): Money {
   if (lines.some(({kind, name}) => kind === 'extra' && isDelivery(name))) return 0;
+  const isLive = and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
+  const lastSent = db
+    .select({at: sql`max(coalesce(${reports.edited_at}, ${reports.sent_at}))`})
+    .from(reports)
+    .where(and(isLive, isNotNull(reports.sent_at)));
+  const isLate = and(lt(cashOps.op_date, from), gt(cashOps.created_at, lastSent));
   const spent = db
     .select({amount: cashOps.amount, note: cashOps.note})
     .from(cashOps)
@@ -121,7 +130,7 @@ export function unbilledDelivery(
       and(
         ...[eq(cashOps.object_id, objectId), isNull(cashOps.deleted_at)],
         ...[eq(cashOps.kind, 'out'), eq(cashOps.category, 'other')],
-        between(cashOps.op_date, from, to),
+        or(between(cashOps.op_date, from, to), isLate),
       ),
     )
     .all()
