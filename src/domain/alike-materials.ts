@@ -140,6 +140,16 @@ export const similarMaterials = <T extends CalledAlso>(
     (a, b) => isSameThing(a, b) && !isOtherSize(a, b) && !isOtherMake(a, b),
   );
 
+/** Those and what differs in nothing but the size: another section of the same cable. */
+export const similarInAnySize = <T extends CalledAlso>(
+  name: string,
+  materials: readonly T[],
+): T[] =>
+  matching(name, materials, (a, b) => {
+    const isSameMake = ownParts(a, b).length + ownParts(b, a).length === 0;
+    return isSameThing(a, b) && (isSameMake || (!isOtherSize(a, b) && !isOtherMake(a, b)));
+  });
+
 /** The same in any size: another cable, but no network cable. */
 export const inAnySize = <T extends CalledAlso>(name: string, materials: readonly T[]): T[] =>
   matching(

@@ -371,7 +371,10 @@ test.each<[string, added: string, qty: string, bought: number, taken: [string, n
   const {db, deps, object, material, buy} = openBooks();
   const house = object();
   const sizes = new Map(
-    ['1,5', '2,5', '4'].map(size => [material({name: `Кабель 3×${size}`}), size]),
+    ['ВВГ 3×1,5', '3×2,5', '3×4'].map(name => [
+      material({name: `Кабель ${name}`}),
+      name.split('×')[1]!,
+    ]),
   );
   const idOf = (size: string) => [...sizes].find(([, one]) => one === size)![0];
   buy(idOf('2,5'), 100, 95_00, house);

@@ -4,10 +4,11 @@ import {formWriteoffs} from '#/entry/output/writeoff-stock';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
-import {openBooks} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {createOutput} from './outputs';
 
 const [PIPE, WALL, STONE] = ['Труба ППР 20 мм', 'Плитка белая настенная', 'Керамогранит'];
+const CABLE = 'Кабель 3×1,5';
 const REINFORCED = `${PIPE} армированная`;
 
 /** The norm's material lies in the warehouse, the other one on the object. */
@@ -44,7 +45,9 @@ test.each<
     false,
     'Ламинат вяз 8 мм',
   ],
-  ['its own beside one of another size', PIPE, 'Труба ППР 25 мм', 24, [], false, PIPE],
+  ['the size that was brought for it', PIPE, 'Труба ППР 25 мм', 24, [], false, 'Труба ППР 25 мм'],
+  ['its own beside a scrap of another size', PIPE, 'Труба ППР 25 мм', 9, [], false, PIPE],
+  ['its own beside another thing', CABLE, 'Кабель-канал 25×16', 24, [], false, CABLE],
   ['the customer’s that was taken last time', WALL, STONE, 60, [WALL, STONE], true, STONE],
   [
     'the same after a day with a typed quantity',
@@ -57,12 +60,14 @@ test.each<
   ],
   ['its own as last time', WALL, STONE, 60, [STONE, WALL], true, WALL],
 ])('work takes by its norm %s', (_, norm, other, lying, before, isCustomers, taken) => {
-  const {db, deps, object, material, buy} = openBooks('2026-03-01T09:00:00.000Z');
+  const {db, deps, object, material, buy, workType} = openWorkBooks('2026-03-01T09:00:00.000Z');
   const house = object();
-  const unit = norm === PIPE ? 'м' : 'м²';
+  const unit = [PIPE, CABLE].includes(norm) ? 'м' : 'м²';
   const cards = new Map([norm, other].map(name => [name, material({name, unit})]));
   const nameOf = (id: string) => [...cards].find(([, card]) => card === id)![0];
   buy(cards.get(norm)!, 100, 70_00);
+  // Beside a scrap there is more in the warehouse.
+  if (lying < 10) buy(cards.get(other)!, 100, 90_00);
   buy(cards.get(other)!, lying, isCustomers ? 0 : 90_00, house, {
     is_customer_supplied: isCustomers,
   });
@@ -87,4 +92,9 @@ test.each<
   expect(proposed()).toEqual([[taken, 21]]);
   // What the user picks himself stands.
   for (const [name, id] of cards) expect(proposed({[cards.get(norm)!]: id})).toEqual([[name, 21]]);
+
+  if (before.length > 0) return;
+  upsertNorm(db, {work_type_id: workType(), material_id: cards.get(other)!, qty_per_unit: 5}, deps);
+  // It was brought for that work.
+  expect(proposed()).toEqual([[norm, 21]]);
 });

@@ -1,8 +1,9 @@
 import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasLive} from '#/db/has-rows';
 import {consumptionNorms, objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, countsAs, qtyOn, similarMaterials} from '#/domain';
+import {alikeMaterials, countsAs, qtyOn, similarInAnySize, similarMaterials} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {lyingFor} from '#/ledger/stock/lying-stock';
 import type {Material} from '#/ledger/stock/materials';
@@ -86,9 +87,16 @@ function likelyFor(
   const {own, customer} = placeQty(db, id, objectId);
   const isThere = own > 0 || customer > 0 || isBrigadeObject(db, objectId);
   // Each floor has a laminate of its own, and another one in the warehouse is the rest of another customer's.
-  const alike = countsAs('м²', asked.unit) ? alikeMaterials : similarMaterials;
-  const lying = (since = '') =>
-    isThere ? [] : lyingFor(db, objectId, {id, ...asked}, {alike, since}).map(card => card.id);
+  const ofAnySize = countsAs('м', asked.unit) ? similarInAnySize : similarMaterials;
+  const alike = countsAs('м²', asked.unit) ? alikeMaterials : ofAnySize;
+  // A scrap wasn't laid, and what has a norm of its own lies there for that work.
+  const isMeant = (card: {id: string; qty: Quantity}) =>
+    card.qty * 2 >= asked.qty &&
+    !hasLive(db, consumptionNorms, eq(consumptionNorms.material_id, card.id));
+  const lying = (since = '') => {
+    const there = isThere ? [] : lyingFor(db, objectId, {id, ...asked}, {alike, since});
+    return there.filter(isMeant).map(card => card.id);
+  };
   // What was typed in another quantity doesn't tell in place of what it was taken: an earlier record may.
   for (const {at, used, byNorm} of lastWorkWith(db, objectId, id).map(recordOf)) {
     // Whoever has taken the proposed one while the other lay there means it.

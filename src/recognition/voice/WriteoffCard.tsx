@@ -40,7 +40,8 @@ export const WriteoffCard = memo(function WriteoffCard({
   return (
     <WarnCard when={!material}>
       <Toggle
-        label={line.said}
+        // A norm's line may take what lies on the object in place of its own material.
+        label={(line.normOf && material?.name) || line.said}
         hint={line.reason}
         bold
         value={line.include}

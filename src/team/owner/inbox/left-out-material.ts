@@ -82,7 +82,9 @@ export function leftOutMaterial(
     const needed = (card && qtyOn(card, norm)) ?? 0;
     if (!card || needed <= 0) continue;
     const {material_id, name, unit, left} = card;
-    const uses = similarMaterials(name, held ? byCrew : [...byCrew, ...byOwner]);
+    const known = held ? byCrew : [...byCrew, ...byOwner];
+    // The crew may have used the norm's own.
+    const uses = [name, norm.name].flatMap(called => similarMaterials(called, known));
     if (isUsed(date, uses)) continue;
     const line = {material_id, name, unit, qty: Math.min(left, needed), needed};
     leftOut[held ? 'held' : 'lying'].push(line);

@@ -88,6 +88,19 @@ it('knows the material that the owner has chosen for a name of the crew', () => 
   expect(asked(request)).toEqual([]);
 });
 
+it('asks about another size that lies there unless the crew has used the norm’s own', () => {
+  const {db, deps, house, work, material, buy} = openOwnerBooks();
+  const [thin, thick] = ['Труба 20', 'Труба 25'].map(name => material({name}));
+  buy(thick!, 100, 98_00, house);
+  const [line] = work().lines as {work_type_id: string}[];
+  const {work_type_id} = line!;
+  upsertNorm(db, {work_type_id, material_id: thin!, qty_per_unit: 1.5}, deps);
+  const asked = (materials: OwnerRequest['materials']) =>
+    acceptanceDoubts(db)(work({...pending, materials})).map(({kind}) => kind);
+  expect(asked([])).toContain('lying');
+  expect(asked([{name: 'Труба 20', unit: 'м', qty: 15}])).not.toContain('lying');
+});
+
 const byHand = ({db, deps, house: object_id, cable: material_id}: OwnerBooks, for_date: string) =>
   createManualWriteoff(db, {material_id, object_id, qty: 5, for_date}, deps);
 
