@@ -158,12 +158,12 @@ test('what went back to the shop by its receipt leaves the purchase, with its mo
   });
   const roller = receiptItem({name: 'Валик', qty: 1, price: 300_00});
   const paper = {...RECEIPT, doc_date: TODAY, total: 31_980_00, items: [laminate, roller]};
-  const back = (qty: number) => {
-    const amount = qty * 1980_00;
+  const back = (qty: number, kept = 0) => {
+    const amount = qty * 1980_00 - kept;
     const items = [{...laminate, qty, amount}];
     return {...paper, total: amount, items, warnings: ['Чек возврата прихода']};
   };
-  standIn.model.script('receipt', paper, back(4), back(4), back(12));
+  standIn.model.script('receipt', paper, back(4), back(4), back(12, 500_00));
   const read = async () => {
     await photograph(page);
     await button(page, 'Разобрать сейчас').click();
@@ -189,12 +189,16 @@ test('what went back to the shop by its receipt leaves the purchase, with its mo
   await read();
   await button(page, 'Исправить: 12\u00a0м → 0\u00a0м').click();
   await expect(shown(page, 'Уйдёт из закупки: «Кабель».')).toBeVisible();
+  await expect(shown(page, /^Магазин вернул на 500\s₽ меньше/)).toBeVisible();
   await button(page, 'Сохранить изменения').click();
   await button(page, 'Готово').click();
   await expect(page).toHaveURL(/\/warehouse$/);
   expect(await booked(page)).toMatchObject({
     stock: [['Валик', 1, 'шт', 300_00]],
-    paid: [[300_00, null]],
+    paid: [
+      [500_00, null],
+      [300_00, null],
+    ],
   });
 });
 
