@@ -106,9 +106,9 @@ function likeliest<Place extends Site>(called: string, sites: readonly Place[]):
 
 export type Said = string | null | undefined;
 
-/** «Новую краску», but not «на новую», is no place, and «лампа для света» none of Света. */
+/** «Новую краску», but not «на новую», is no place, and «лампа для света» none of Света; «Юрий» is a name. */
 const OF_THINGS =
-  /(?<!(?:^|\s)(?:на|во?|у)\s)(?:^|(?<!\p{L})(?=\p{Ll}))(?:\p{L}+(?:[ыио]й|[ая]я|[ую]ю|[ое]е|[ыи]е|[ыи]х|[ое]го)|свет(?:а|у|ом|е)?)(?!\p{L})/gu;
+  /(?<!(?:^|\s)(?:на|во?|у)\s)(?:^(?!\p{Lu}\p{L}*ий(?!\p{L}))|(?<!\p{L})(?=\p{Ll}))\p{L}+(?:[ыио]й|[ая]я|[ую]ю|[ое]е|[ыи]е|[ыи]х|[ое]го)(?!\p{L})|(?<!\p{L})свет(?:а|у|ом|е)?(?!\p{L})/gu;
 
 /**
  * Free words name shops, banks, sums and things, too: «в Леруа на дачу» is no new place, and «новую канистру» none in

@@ -121,6 +121,7 @@ test('who is a customer of nobody known has paid for none that has another one',
   const house = object('Дом', {customer_name: 'Ольга'});
   const garage = object('Гараж', {customer_name: 'Саша'});
   const barn = object('Сарай', {customer_name: 'Сергей Николаевич'});
+  const [yard, attic] = ['Юрий', 'Света'].map(name => object(`У ${name}`, {customer_name: name}));
   const cases = [
     ['Сергей Иванович отдал 3500', 'Сергей Иванович', barn, undefined],
     ['Сергей Николаевич отдал', 'Сергей (Сергей Николаевич)', shop, barn],
@@ -128,6 +129,8 @@ test('who is a customer of nobody known has paid for none that has another one',
     ['Марина аванс дала', 'Марина', flat, flat],
     ['Марина аванс дала за магазин', 'Марина', flat, undefined],
     ['Рустам аванс дал', 'Рустам', flat, shop],
+    ['Юрий аванс дал', null, flat, yard],
+    ['Света аванс дала', null, flat, attic],
     ['аванс дали', null, shop, shop],
     ['заказчик аванс дал', 'Заказчик', shop, shop],
     ['хозяйка аванс дала', 'хозяйка', shop, shop],
