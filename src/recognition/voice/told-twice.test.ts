@@ -95,6 +95,18 @@ test('of material that the evening names for all rooms, what noon has used of it
   expect(included(left.writeoffs).map(({qty}) => qty)).toEqual(['1,5']);
 });
 
+/** Sockets take one cable by their norm, and another one is there, too. */
+function openNormCable() {
+  const books = openToldDays();
+  const {db, deps, socket, cable, material, buy, card} = books;
+  const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
+  const other = material({name: 'Кабель 2,5'});
+  buy(other, 100, 90_00);
+  deps.at('2026-03-10T10:00:00.000Z');
+  return {...books, other, used: () => [cable, other].map(id => 100 - card(id)[0])};
+}
+
 test.each([
   ['another cable', [[20], [19]], [0, 19]],
   ['it in all rooms', [[20, 30], [48]], [0, 48]],
@@ -102,21 +114,15 @@ test.each([
   ['both', [[20], [19, 20]], [20, 19]],
 ] as const)(
   'of work typed at noon whose norm took one cable, and for which the evening names %s',
-  (_, [works, used], written) => {
-    const {db, deps, house, socket, cable, material, buy, work, card, dictate, asked, book} =
-      openToldDays();
-    const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
-    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
-    const other = material({name: 'Кабель 2,5'});
-    buy(other, 100, 90_00);
-    deps.at('2026-03-10T10:00:00.000Z');
+  (_, [works, spent], written) => {
+    const {db, house, socket, cable, other, work, used, dictate, asked, book} = openNormCable();
     const taken = {writeoffs: [{material_id: cable, qty: 20}], note: 'Кухня'};
     work(house, socket, {...taken, items: [{object_work_id: socket, qty: 20}]});
     const told: Told = works.map((qty, i) => [socket, qty, {room: ['Кухня', 'Зал'][i]}]);
-    const named: Told = used.map((qty, i) => [[other, cable][i]!, qty, {reason: 'назвал сам'}]);
+    const named: Told = spent.map((qty, i) => [[other, cable][i]!, qty, {reason: 'назвал сам'}]);
     const day = dictate('2026-03-10T17:00:00.000Z', told, named)();
     book(day, withoutRecorded(db, day.start, asked(day)!));
-    expect([cable, other].map(id => 100 - card(id)[0])).toEqual(written);
+    expect(used()).toEqual(written);
   },
 );
 
@@ -128,13 +134,7 @@ test.each<[string, hall: number, qty: number, room: string | undefined, written:
 ])(
   'of two rooms whose norms took one cable the evening names another %s',
   (_, hall, qty, room, written) => {
-    const {db, deps, house, socket, cable, material, buy, work, card, dictate, asked, book} =
-      openToldDays();
-    const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
-    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
-    const other = material({name: 'Кабель 2,5'});
-    buy(other, 100, 90_00);
-    deps.at('2026-03-10T10:00:00.000Z');
+    const {db, house, socket, cable, other, work, used, dictate, asked, book} = openNormCable();
     const rooms = [['Кухня', 20, 20], ['Зал', hall === 12.5 ? 30 : hall, hall]] as const; // prettier-ignore
     for (const [note, volume, taken] of rooms) {
       const items = [{object_work_id: socket, qty: volume}];
@@ -149,7 +149,7 @@ test.each<[string, hall: number, qty: number, room: string | undefined, written:
       draft = withoutRecorded(db, draft, again);
     }
     book(day, draft);
-    expect([cable, other].map(id => 100 - card(id)[0])).toEqual(written);
+    expect(used()).toEqual(written);
   },
 );
 
