@@ -126,33 +126,37 @@ function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
 /** Flat 5 is neither house 5 nor flat 25. */
 const numbersOf = (place: string): string[] => withFlat(place).match(/(кв\. )?\d+/g) ?? [];
 
-/** Whether work stands there that he told of by that name; «на даче» has neither names nor numbers, only words. */
-export function wasCalledSo(db: Database, said: Said, {id}: {id: string}): boolean {
+/** The objects on which work stands that he told of by that name; «на даче» has neither names nor numbers, only words. */
+export function sitesCalledSo(db: Database, said: Said, id?: string): ReadonlySet<string> {
   const place = withFlat(asSaid(said ?? ''));
   const numbers = numbersOf(place);
   const [names, words] = [/\p{Lu}\p{L}{2,}/gu, /\p{L}{3,}/gu].map(part => place.match(part) ?? []);
   const isNamed = names!.length + numbers.length > 0;
   const stems = (isNamed ? names! : words!).map(word => word.slice(0, -1));
-  if (!isNamed && stems.length === 0) return false;
+  if (!isNamed && stems.length === 0) return new Set();
   // What was told there of other places is no name of this one.
   const site = sql<string>`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
   // To read each answer of ten years takes longer than to look for the word in it.
   const mayBe = [...stems, ...numbers.map(number => number.replace('кв. ', ''))].map(
     part => sql`instr(${outputs.llm_raw}, ${part}) > 0`,
   );
-  const isThere = and(eq(outputs.object_id, id), isNull(outputs.deleted_at));
+  const isThere = and(id ? eq(outputs.object_id, id) : undefined, isNull(outputs.deleted_at));
   const called = db
-    .selectDistinct({site})
+    .selectDistinct({id: outputs.object_id, site})
     .from(outputs)
     .where(and(isThere, ...mayBe))
-    .all();
-  return called.some(({site}) => {
-    const known = numbersOf(site ?? '');
-    return (
-      stems.every(stem => site?.includes(stem)) && numbers.every(number => known.includes(number))
-    );
-  });
+    .all()
+    .filter(({site}) => {
+      const known = numbersOf(site ?? '');
+      return (
+        stems.every(stem => site?.includes(stem)) && numbers.every(number => known.includes(number))
+      );
+    });
+  return new Set(called.map(one => one.id));
 }
+
+export const wasCalledSo = (db: Database, said: Said, {id}: {id: string}): boolean =>
+  sitesCalledSo(db, said, id).has(id);
 
 const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
 

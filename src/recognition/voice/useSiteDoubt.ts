@@ -10,7 +10,7 @@ import {useNewObject} from '#/widgets/forms/created-object';
 import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, wasCalledSo} from './other-object';
+import {allSites, sitesCalledSo} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -40,7 +40,10 @@ export function useSiteDoubt(
   const [first, ...others] = named ? called : [];
   const meant = first && others.length === 0 && first.id !== object.id ? first : null;
   const [calledBefore] = useDbQuery(
-    () => (unknownSite ? allSites(db).filter(one => wasCalledSo(db, unknownSite, one)) : []),
+    () => {
+      const known = unknownSite ? sitesCalledSo(db, unknownSite) : new Set();
+      return known.size > 0 ? allSites(db).filter(({id}) => known.has(id)) : [];
+    },
     [db, unknownSite],
     {still: true},
   );
