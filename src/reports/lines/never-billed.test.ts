@@ -12,7 +12,7 @@ import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {startLines} from './draft-lines';
-import {isMoreAfter, neverBilled} from './never-billed';
+import {isMoreAfter, neverBilled, takenOutBefore} from './never-billed';
 
 it('is the work and the material since the last report, and work that was taken out of one', () => {
   const {db, deps, site, material, buy, priced, work, crewObject} = openReportBooks();
@@ -56,7 +56,12 @@ it('is the work and the material since the last report, and work that was taken 
     },
   });
 
+  const next = {from: '2026-04-06', to: '2026-04-07'};
+  expect(takenOutBefore(db, site, next)).toEqual({bill: {id, from, to}, work: 700_00});
+  expect(takenOutBefore(db, site, {from, to})).toBeNull();
+
   sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+  expect(takenOutBefore(db, site, next)).toBeNull();
   use(2, '2026-04-02');
   expect(neverBilled(db, site, '2026-04-05')).toEqual({
     ...{

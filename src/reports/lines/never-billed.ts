@@ -22,6 +22,7 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {SentPeriod} from '#/reports/records/records';
 import {
   firstDayAhead,
+  lastSentBefore,
   liveReport,
   nextReportPeriod,
   sentPeriods,
@@ -112,6 +113,17 @@ export function leftBefore(
     return {since: days.from, amount: reportTotals(linesToBill(db, objectId, days)).billed};
   });
   return left.find(({amount}) => amount > 0) ?? null;
+}
+
+/** The bill before these days, and what was taken out of it: its room may be finished by now. */
+export function takenOutBefore(
+  db: Database,
+  objectId: string,
+  period: Period,
+): {bill: SentPeriod; work: Money} | null {
+  const bill = lastSentBefore(db, objectId, period);
+  const work = bill ? workTakenOut(storedLines(db, bill.id)) : 0;
+  return bill && work > 0 ? {bill, work} : null;
 }
 
 /** Whether a report could go on to today, and would bill more then. */

@@ -2,7 +2,14 @@ import {router, Stack} from 'expo-router';
 import type {ComponentType} from 'react';
 import {useMemo, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {extraLine, formatRub, isWorthReminding, pricePerUnit, toIsoDate} from '#/domain';
+import {
+  extraLine,
+  formatPeriod,
+  formatRub,
+  isWorthReminding,
+  pricePerUnit,
+  toIsoDate,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {missedByRise} from '#/ledger/output/recorded-price';
 import {useOnline} from '#/platform/network';
@@ -15,11 +22,13 @@ import {addLine} from '#/reports/editor/line-changes';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
 import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
+import {takenOutBefore} from '#/reports/lines/never-billed';
 import {isLinkUnderWay, onLinksUnderWay} from '#/reports/sending/links-under-way';
 import {reportSplitZones} from '#/reports/records/records';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
+import {openOther} from '#/reports/session/questions';
 import {introText, isDraft, reportPeriod} from '#/reports/session/transitions';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -103,6 +112,19 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
       onPress: () => desk.tell({type: 'linesEdited', lines: addLine(lines, added)}),
     });
   }
+  const [takenOut] = useDbQuery(
+    () => (isOpen && period ? takenOutBefore(db, objectId, period) : null),
+    [db, objectId, isOpen, period?.from],
+  );
+  const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
+  if (takenOut) {
+    const {bill, work} = takenOut;
+    unbilled.push({
+      text: `Из отчёта за ${formatPeriod(bill)} убраны работы на ${formatRub(work)}, сюда они сами не войдут. Если пора их выставить, верните строки в нём и отправьте новую версию.`,
+      label: openOther(bill),
+      onPress: () => openReport(bill.id),
+    });
+  }
   const [missed] = useDbQuery(
     () => (isOpen && period ? missedByRise(db, objectId, period) : []),
     [db, objectId, isOpen, period?.from, period?.to],
@@ -131,7 +153,6 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
       onPress: () => desk.tell({type: 'linesEdited', lines: agreed.lines}),
     });
   }
-  const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
   const panels = usePanels(resetKey);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});
