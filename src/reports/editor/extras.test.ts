@@ -7,7 +7,13 @@ import {createCashOp} from '#/ledger/money/cash';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {saveSentReport} from '#/reports/sending/sent-reports';
-import {countedAlready, listExtraChoices, rememberExtra, unbilledDelivery} from './extras';
+import {
+  countedAlready,
+  listExtraChoices,
+  rememberExtra,
+  roundedUp,
+  unbilledDelivery,
+} from './extras';
 
 const deps = fixedDeps('2026-03-31T09:00:00.000Z');
 let db: Database;
@@ -87,6 +93,19 @@ it.each<[string, number, number, number, boolean]>([
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-01'} as const;
   createCashOp(db, {...payment, amount, object_id}, deps);
   expect(countedAlready(db, object_id, line)).toHaveLength(may ? 1 : 0);
+});
+
+it.each([
+  [1_388_34, 1_500_00, 111_66],
+  [388_34, 500_00, 111_66],
+  [1_450_00, 1_500_00, 0],
+  [20_000_00, 50_000_00, 0],
+  [1_500_00, 1_388_34, 0],
+])('of a bill of %i and %i paid, %i may be a price that was rounded up', (bill, amount, up) => {
+  const {db, deps, site: object_id} = openReportBooks();
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-01'} as const;
+  createCashOp(db, {...payment, amount, object_id}, deps);
+  expect(roundedUp(db, object_id, bill)).toBe(up);
 });
 
 it('knows what delivery has cost in the days of a report that charges none', () => {

@@ -8,9 +8,18 @@ import {contentPacks, reports} from '#/db/schema/records';
 import {getSetting, setJsonSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period, ReportLine} from '#/domain';
-import {formatRub, isDelivery, kopecks, lineAmount, sumKopecks} from '#/domain';
+import {
+  formatRub,
+  isDelivery,
+  isWorthReminding,
+  kopecks,
+  lineAmount,
+  sentTotal,
+  sumKopecks,
+} from '#/domain';
 import {amountToStore} from '#/ledger/limits';
 import {receivedByObject} from '#/ledger/money/cash';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 
 /** A charge beyond the books, such as delivery, as the user last billed it. */
 interface RememberedExtra {
@@ -136,6 +145,16 @@ export function unbilledDelivery(
     .all()
     .filter(({note}) => note && isDelivery(note));
   return sumKopecks(spent.map(({amount}) => amount));
+}
+
+/** More would be an advance on work to come. */
+const LARGEST_ROUNDING = 1 / 3;
+
+/** What the customer has paid beyond this bill: on the doorstep a price is rounded up, and nobody gives change. */
+export function roundedUp(db: Database, objectId: string, billed: Money): Money {
+  const {billedParts, received} = getObjectFinance(db, objectId);
+  const beyond = kopecks(received - sentTotal(billedParts) - billed);
+  return isWorthReminding(beyond) && beyond <= billed * LARGEST_ROUNDING ? beyond : 0;
 }
 
 /** What the customer has paid comes off his debt by itself; a line of it would lower the bill as well. */

@@ -1,34 +1,20 @@
-import {router, Stack} from 'expo-router';
+import {Stack} from 'expo-router';
 import type {ComponentType} from 'react';
 import {useMemo, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {
-  extraLine,
-  formatPeriod,
-  formatRub,
-  isWorthReminding,
-  pricePerUnit,
-  toIsoDate,
-} from '#/domain';
+import {toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {missedByRise} from '#/ledger/output/recorded-price';
 import {useOnline} from '#/platform/network';
 import {listTemplates} from '#/reports/blanks/templates';
 import {applyVoice} from '#/reports/commands/apply-voice';
 import {CommandCard, ReportVoiceCommands} from '#/reports/commands/ReportVoiceCommands';
 import {requireAdded, usePanels} from '#/reports/editor/editor-context';
-import {unbilledDelivery} from '#/reports/editor/extras';
-import {addLine} from '#/reports/editor/line-changes';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
-import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
-import {lyingMaterial} from '#/reports/lines/lying-material';
-import {takenOutBefore} from '#/reports/lines/never-billed';
 import {isLinkUnderWay, onLinksUnderWay} from '#/reports/sending/links-under-way';
 import {reportSplitZones} from '#/reports/records/records';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
-import {openOther} from '#/reports/session/questions';
 import {introText, isDraft, reportPeriod} from '#/reports/session/transitions';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -41,7 +27,6 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
-import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {AcceptSheet} from './AcceptSheet';
 import {contentsRows} from './contents-rows';
 import {CustomerTextCard} from './CustomerTextCard';
@@ -56,6 +41,7 @@ import type {ReportView} from './shown-blocks';
 import {reportView} from './shown-blocks';
 import {useReportActions} from './useReportActions';
 import {asksForEdits, useReportDesk} from './useReportDesk';
+import {useUnbilled} from './useUnbilled';
 
 type ReportScreenProps = {objectId: string; id: string};
 
@@ -93,66 +79,8 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const isOpen = isDraft(session);
   // What was forgotten the first time can still go into a new version.
   const mayGrow = isOpen || around.change !== null;
-  const [lying] = useDbQuery(
-    () => (mayGrow && period ? lyingMaterial(db, objectId, period) : []),
-    [db, objectId, mayGrow, period?.from, period?.to],
-  );
-  const [delivery] = useDbQuery(
-    () => (isOpen && period ? unbilledDelivery(db, objectId, period, lines) : 0),
-    [db, objectId, isOpen, period, lines],
-  );
-  const unbilled = lying.map(({text, way}): Unbilled => {
-    return {text, label: way.label, onPress: () => router.push(way.route)};
-  });
-  if (isWorthReminding(delivery)) {
-    const added = extraLine('Доставка', 'усл', 1, delivery);
-    unbilled.push({
-      text: `Доставка за ${formatRub(delivery)} записана расходом, а в отчёте её нет.`,
-      label: 'Добавить в отчёт',
-      onPress: () => desk.tell({type: 'linesEdited', lines: addLine(lines, added)}),
-    });
-  }
-  const [takenOut] = useDbQuery(
-    () => (isOpen && period ? takenOutBefore(db, objectId, period) : null),
-    [db, objectId, isOpen, period?.from],
-  );
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
-  if (takenOut) {
-    const {bill, work} = takenOut;
-    unbilled.push({
-      text: `Из отчёта за ${formatPeriod(bill)} убраны работы на ${formatRub(work)}, сюда они сами не войдут. Если пора их выставить, верните строки в нём и отправьте новую версию.`,
-      label: openOther(bill),
-      onPress: () => openReport(bill.id),
-    });
-  }
-  const [missed] = useDbQuery(
-    () => (isOpen && period ? missedByRise(db, objectId, period) : []),
-    [db, objectId, isOpen, period?.from, period?.to],
-  );
-  const {askAbout, sheet: priceSheet} = useOldPriceQuestion(db);
-  for (const line of missed) {
-    unbilled.push({
-      text:
-        `«${line.name}» записана и по старой цене: ${pricePerUnit({...line, price: line.old_price})}, ` +
-        `а в прайсе объекта ${formatRub(line.price)}. Возможно, её внесли на устройстве, где новой цены ещё не было.`,
-      label: 'Исправить цену',
-      onPress: () => askAbout([line]),
-    });
-  }
-  const [lastBilled] = useDbQuery(
-    () => (isOpen && period ? lastBilledWork(db, objectId, period) : []),
-    [db, objectId, isOpen, period?.from],
-    // Earlier bills don't change with each line that is typed in this one.
-    {still: true},
-  );
-  const agreed = atLastPrices(lines, lastBilled);
-  if (agreed) {
-    unbilled.push({
-      text: agreed.text,
-      label: 'Взять цену прошлого отчёта',
-      onPress: () => desk.tell({type: 'linesEdited', lines: agreed.lines}),
-    });
-  }
+  const {unbilled, priceSheet} = useUnbilled(desk, {objectId, period, mayGrow, openReport});
   const panels = usePanels(resetKey);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});

@@ -1,0 +1,116 @@
+import {router} from 'expo-router';
+import type {Money, Period} from '#/domain';
+import {
+  extraLine,
+  formatPeriod,
+  formatRub,
+  isWorthReminding,
+  pricePerUnit,
+  reportTotals,
+} from '#/domain';
+import {missedByRise} from '#/ledger/output/recorded-price';
+import {roundedUp, unbilledDelivery} from '#/reports/editor/extras';
+import {addLine} from '#/reports/editor/line-changes';
+import {billedLines} from '#/reports/lines/edited-lines';
+import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
+import {lyingMaterial} from '#/reports/lines/lying-material';
+import {takenOutBefore} from '#/reports/lines/never-billed';
+import {openOther} from '#/reports/session/questions';
+import type {ReportDesk} from '#/reports/session/task-runner';
+import {isDraft} from '#/reports/session/transitions';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
+import type {Unbilled} from './LyingCard';
+
+interface ReportDays {
+  objectId: string;
+  period: Period | null;
+  /** What was forgotten the first time can still go into a new version. */
+  mayGrow: boolean;
+  openReport: (id: string) => void;
+}
+
+/** What the customer may still be charged for, each with the way to it, and the sheet that one of them opens. */
+export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, openReport}: ReportDays) {
+  const db = useWorkspaceDb();
+  const session = desk.session();
+  const {lines} = session;
+  const isOpen = isDraft(session);
+
+  const [lying] = useDbQuery(
+    () => (mayGrow && period ? lyingMaterial(db, objectId, period) : []),
+    [db, objectId, mayGrow, period?.from, period?.to],
+  );
+  const unbilled = lying.map(({text, way}): Unbilled => {
+    return {text, label: way.label, onPress: () => router.push(way.route)};
+  });
+  const charge = (name: string, sum: Money, text: string) => {
+    const charged = addLine(lines, extraLine(name, 'усл', 1, sum));
+    const onPress = () => desk.tell({type: 'linesEdited', lines: charged});
+    unbilled.push({text, label: 'Добавить в отчёт', onPress});
+  };
+
+  const [delivery] = useDbQuery(
+    () => (isOpen && period ? unbilledDelivery(db, objectId, period, lines) : 0),
+    [db, objectId, isOpen, period, lines],
+  );
+  if (isWorthReminding(delivery)) {
+    const text = `Доставка за ${formatRub(delivery)} записана расходом, а в отчёте её нет.`;
+    charge('Доставка', delivery, text);
+  }
+
+  const {billed} = reportTotals(billedLines(session));
+  const [rounding] = useDbQuery(
+    () => (isOpen ? roundedUp(db, objectId, billed) : 0),
+    [db, objectId, isOpen, billed],
+  );
+  if (rounding > 0) {
+    const text = `Заказчик уже заплатил на ${formatRub(rounding)} больше. Если это не аванс, а цена за всё, добавьте их, иначе они останутся вашим долгом.`;
+    charge('Округление', rounding, text);
+  }
+
+  const [takenOut] = useDbQuery(
+    () => (isOpen && period ? takenOutBefore(db, objectId, period) : null),
+    [db, objectId, isOpen, period?.from],
+  );
+  if (takenOut) {
+    const {bill, work} = takenOut;
+    unbilled.push({
+      text: `Из отчёта за ${formatPeriod(bill)} убраны работы на ${formatRub(work)}, сюда они сами не войдут. Если пора их выставить, верните строки в нём и отправьте новую версию.`,
+      label: openOther(bill),
+      onPress: () => openReport(bill.id),
+    });
+  }
+
+  const [missed] = useDbQuery(
+    () => (isOpen && period ? missedByRise(db, objectId, period) : []),
+    [db, objectId, isOpen, period?.from, period?.to],
+  );
+  const {askAbout, sheet: priceSheet} = useOldPriceQuestion(db);
+  for (const line of missed) {
+    unbilled.push({
+      text:
+        `«${line.name}» записана и по старой цене: ${pricePerUnit({...line, price: line.old_price})}, ` +
+        `а в прайсе объекта ${formatRub(line.price)}. Возможно, её внесли на устройстве, где новой цены ещё не было.`,
+      label: 'Исправить цену',
+      onPress: () => askAbout([line]),
+    });
+  }
+
+  const [lastBilled] = useDbQuery(
+    () => (isOpen && period ? lastBilledWork(db, objectId, period) : []),
+    [db, objectId, isOpen, period?.from],
+    // Earlier bills don't change with each line that is typed in this one.
+    {still: true},
+  );
+  const agreed = atLastPrices(lines, lastBilled);
+  if (agreed) {
+    unbilled.push({
+      text: agreed.text,
+      label: 'Взять цену прошлого отчёта',
+      onPress: () => desk.tell({type: 'linesEdited', lines: agreed.lines}),
+    });
+  }
+  return {unbilled, priceSheet};
+}
