@@ -9,7 +9,13 @@ import {startLines} from '#/reports/lines/draft-lines';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
 import {forgottenDays, linesToBill, neverBilled} from '#/reports/lines/never-billed';
-import {continueDraft, createReport, nextReportPeriod, openDraft} from '#/reports/records/records';
+import {
+  continueDraft,
+  createReport,
+  nextReportPeriod,
+  openDraft,
+  withoutBegunDay,
+} from '#/reports/records/records';
 import {askToContinue, tellNothingNew} from '#/reports/session/questions';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -84,7 +90,8 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     const begun = reports.find(isNext);
     if (begun) return open(begun.id);
     const hasDays = nextReportPeriod(db, objectId, today) !== null;
-    if (next || (versions.length === 0 && !hasDays)) return create(next ?? undefined);
+    if (next) return create(withoutBegunDay(db, objectId, next, new Date()));
+    if (versions.length === 0 && !hasDays) return create();
     const told = {...never, crewsWait: waitsForOwner(db, objectId)};
     tellNothingNew(appAlert, told, {open, begin: hasDays ? () => create() : null});
   };

@@ -9,6 +9,7 @@ import {
   deleteDraft,
   getReportHead,
   nextReportPeriod,
+  withoutBegunDay,
   openDraft,
   overlappingReport,
   replaceReportLines,
@@ -47,6 +48,18 @@ describe('the next report', () => {
     for (const to of reportedTill) report(site, ['2026-03-01', to], SENT);
     report(site, ['2026-03-01', TODAY]);
     expect(nextReportPeriod(db, site, TODAY)).toEqual(period);
+  });
+
+  it.each([
+    ['in the morning', '08:30', '2026-04-03', '2026-04-04'],
+    ['in the evening', '19:30', '2026-04-03', TODAY],
+    ['after the first work of the day', '08:30', TODAY, TODAY],
+  ])('ends %s with a day that is over', (_, time, worked, to) => {
+    const {db, site, work} = open();
+    work(site, worked, 100);
+    const days = {from: '2026-04-01', to: TODAY};
+    const now = new Date(`${TODAY}T${time}`);
+    expect(withoutBegunDay(db, site, days, now)).toEqual({...days, to});
   });
 
   it('begins with what a crew has bought for its owner', () => {

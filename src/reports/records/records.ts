@@ -16,6 +16,7 @@ import {
   isIsoDate,
   isNamedOnBill,
   localDay,
+  toIsoDate,
   visibleLines,
 } from '#/domain';
 import {owedAfterChange} from '#/ledger/bills/billing';
@@ -118,6 +119,15 @@ export function nextReportPeriod(db: Database, objectId: string, today: string):
   // Until the first report nothing was billed: neither work nor the material that came before it.
   const first = firstDay(db, objectId) ?? today;
   return {from: first > today ? today : first, to: today};
+}
+
+const NOON = 12;
+
+/** A day without records that has only begun is left to the next report: it is worked on until the evening. */
+export function withoutBegunDay(db: Database, objectId: string, days: Period, now: Date): Period {
+  const today = toIsoDate(now);
+  const isBegun = days.to === today && days.from < today && now.getHours() < NOON;
+  return isBegun && !firstDay(db, objectId, today) ? {...days, to: dayFrom(today, -1)} : days;
 }
 
 /** Days before one of these reports that none of them has, though there is work or material of them by now. */
