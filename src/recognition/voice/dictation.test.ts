@@ -27,6 +27,7 @@ import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
+import {receiptItem, RECEIPT} from '../../../tests/server/receipts';
 import {bringByCustomer, postDictation, previewWriteoffs, lineDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
@@ -263,6 +264,22 @@ test('told material takes the card that he has gone to enter it with, and none l
   expect(taken()).toBeNull();
   const card = material({name: 'УЗО', unit: 'шт'});
   expect(taken()).toBe(card);
+});
+
+test('sacks that were told with their purchase are counted by it, unless he has counted them himself', () => {
+  const {db, deps, material, buy, dictate} = openToldDays();
+  const putty = material({name: 'Шпаклёвка', unit: 'кг'});
+  const sacks: Told = [[putty, 4, {unit: 'мешок'}]];
+  const {job, start} = dictate(`${TODAY}T15:00:00.000Z`, [], sacks)();
+  storeDraft(db, job.id, start, deps);
+  const told = receiptItem({material_match: putty, qty: 6, unit: 'мешок', price: null});
+  const llm_raw = JSON.stringify({...RECEIPT, items: [told]});
+  buy(putty, 120, 27_50, null, {source: 'voice_llm', llm_raw});
+  const used = () => openDictation(db, job.id)!.start.writeoffs[0]!;
+  expect(used()).toMatchObject({qty: '80', unit: 'кг', reason: 'вы сказали 4\u00a0мешка'});
+  const writeoffs = withWriteoff(start.writeoffs, 0, {qty: '3'});
+  storeDraft(db, job.id, {...start, writeoffs}, deps);
+  expect(used().qty).toBe('3');
 });
 
 test.each([

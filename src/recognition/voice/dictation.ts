@@ -145,12 +145,13 @@ function workAnywhere(db: Database, {work_name}: {work_name: string}): string | 
   return (cardMeant(null, work_name, works) ?? (others.length === 0 ? only : null))?.id ?? null;
 }
 
-/** What he went to enter has got its card by now. */
+/** What he went to enter has got its card by now, and tells what its sacks hold. */
 function withCard(line: VoiceWriteoffLine, fresh: readonly VoiceWriteoffLine[]): VoiceWriteoffLine {
   const now = fresh.find(({key}) => key === line.key);
-  if (line.material_id || !now?.material_id) return line;
-  const {material_id, unit, qty} = now;
-  return {...line, material_id, unit, qty: unit === line.unit ? line.qty : qty};
+  if (!now?.material_id || ![null, now.material_id].includes(line.material_id)) return line;
+  const {material_id, unit, qty, reason} = now;
+  const isCounted = line.isTyped || unit === line.unit;
+  return {...line, material_id, ...(!isCounted && {unit, qty, reason})};
 }
 
 /** He went to its record and has deleted it or put it where it belongs, or says that it is right. */
