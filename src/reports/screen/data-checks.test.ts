@@ -207,7 +207,10 @@ it('repeats in the draft what was told of the customer on its days, until that i
   const tell = (day: string, llm_raw: string | null) => work(tiles, 1, day, {llm_raw});
   const answer = (...warnings: unknown[]) => JSON.stringify({warnings});
   tell('2026-03-08', answer('Заказчик просил добавить розетку'));
-  tell('2026-03-09', answer('Не расслышал конец фразы', discount));
+  tell(
+    '2026-03-09',
+    answer('Не расслышал конец фразы', 'Заказчик обещал платёж в среду', discount),
+  );
   // One telling of several days has its remarks in each.
   tell(TODAY, answer(discount, 5));
   deleteOutput(db, tell(TODAY, answer('Заказчик платит наличными')), deps);

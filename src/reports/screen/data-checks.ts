@@ -124,7 +124,8 @@ function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): str
         WHERE work_date BETWEEN ${from} AND ${to} AND type = 'text'
         ORDER BY day`,
     )
-    .filter(({text}) => isForBill(text));
+    // A promise to pay is of an earlier bill.
+    .filter(({text}) => isForBill(text) && !/обещал\S* плат[её]ж/i.test(text));
   const sites = told.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
   const jobs = jobsAnswered(db, told);
   // It may have been promised to one customer while he told of another one's work, which has gone there since. Whoever
