@@ -1,4 +1,4 @@
-import {and, eq, isNull, sql} from 'drizzle-orm';
+import {and, desc, eq, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
@@ -52,19 +52,24 @@ export function perhapsRolls(
   taken: Quantity = 0,
 ): string | null {
   const {qty, price, material_id, purchase_id, deleted_at} = purchaseItems;
-  const isBought = eq(purchases.is_customer_supplied, false);
-  const [only, ...others] = db
-    .select({qty, price, day: purchases.doc_date, stock: OWN_QTY, isCounted: IS_COUNTED})
+  const {doc_date: day, is_customer_supplied: isHis, object_id} = purchases;
+  const {unit} = material;
+  // The customer's tiles often run short; his sacks may be typed as kilos.
+  const isHere = countsAs('м²', unit) ? undefined : eq(object_id, place ?? '');
+  const [only, other] = db
+    .select({qty, price, day, isHis, stock: OWN_QTY, isCounted: IS_COUNTED})
     .from(purchaseItems)
     .innerJoin(purchases, eq(purchases.id, purchase_id))
     .innerJoin(materials, eq(materials.id, material_id))
-    .where(and(eq(material_id, material.id), isNull(deleted_at), isBought))
+    .where(and(eq(material_id, material.id), isNull(deleted_at), or(eq(isHis, false), isHere)))
+    .orderBy(desc(isHis))
     .limit(2)
     .all();
-  if (!only?.price || only.isCounted || others.length > 0) return null;
-  if (!mayBeRolls(material, only.qty, roundQty(only.qty + taken - only.stock))) return null;
-  const {unit} = material;
-  const bought = `Куплено ${qtyWithUnit(only.qty, unit)} по ${formatRub(only.price)} ${perUnit(unit)}`;
+  if (!only || only.isCounted || other?.isHis === only.isHis) return null;
+  const used = roundQty(only.qty + taken - (only.isHis ? 0 : only.stock));
+  if (!(only.isHis || only.price) || !mayBeRolls(material, only.qty, used)) return null;
+  const each = only.isHis ? '' : ` по ${formatRub(only.price)} ${perUnit(unit)}`;
+  const bought = `${only.isHis ? 'Заказчик привёз' : 'Куплено'} ${qtyWithUnit(only.qty, unit)}${each}`;
   const way = `впишите в закупку от ${formatDate(only.day)}, сколько в них ${unit}`;
   return `${bought}. Если это рулоны, бухты или упаковки, ${way}, ${USED_LESS}${orElse(elsewhere(db, place, material))}`;
 }

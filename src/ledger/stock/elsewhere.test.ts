@@ -313,6 +313,23 @@ test.each([
   expect(issue?.text).toMatch(said);
 });
 
+test('a shortage names the customer’s bags that were typed as kilos, though the own came in kilos', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const [site, other, glue] = [object(), object(), material({name: 'Клей', unit: 'кг'})];
+  const said = () => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    return issuesOnObject(db, site, cards, [{material_id: glue, qty: 50}])[0]?.text;
+  };
+  for (const qty of [25, 50]) buy(glue, qty, 18_52, other);
+  const brought = buy(glue, 4, 0, site, {is_customer_supplied: true});
+  expect(said()).toMatch(/Заказчик привёз 4\sкг\. Если это .* от 10\.03\.2026, сколько в них кг/);
+  deps.at('2026-03-11T09:00:00.000Z');
+  const purchase = {doc_date: '2026-03-10', object_id: site, is_customer_supplied: true};
+  const items = [{material_id: glue, qty: 40, price: 0}];
+  updatePurchase(db, brought, {...purchase, items}, deps);
+  expect(said()).not.toContain('Если это');
+});
+
 test('a purchase that was counted from its packs, or read with its units, is not taken for rolls', () => {
   const {db, deps, material, object, buy} = openBooks();
   const site = object();
