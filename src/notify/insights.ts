@@ -34,7 +34,7 @@ import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {returnedReports} from '#/ledger/crews/returned-reports';
 import {ACTIVE_REPORT_STATUSES} from '#/ledger/crews/revisions';
 import {dismissalOf, readDismissed, withoutAccepted} from '#/ledger/dismissed-findings';
-import {listJobs} from '#/ledger/jobs/jobs';
+import {liveReceipts} from '#/ledger/jobs/jobs';
 import {objectBalances} from '#/ledger/money/home-money';
 import {repeatedEntries, repeatedPayments, repeatedPayouts} from '#/ledger/money/repeated';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
@@ -281,23 +281,17 @@ function repeatedCard(db: Database, entry: RepeatedEntry): InsightCard {
 }
 
 function waitingReceipts(db: Database): InsightCard[] {
-  const kinds = listJobs(db).map(({kind}) => kind);
-  const told = kinds.filter(kind => kind === 'voice_receipt').length;
-  const photographed = kinds.filter(kind => kind === 'receipt').length;
-  const jobs = told + photographed;
-  if (jobs === 0) return [];
-  const [one, many] =
-    told > 0
-      ? ['Непроведённая закупка', 'Непроведённых закупок']
-      : ['Неразобранный чек', 'Неразобранных чеков'];
-  const both = 'Снятые чеки и надиктованные закупки';
-  const what = told === 0 ? 'Снятые чеки' : photographed === 0 ? 'Надиктованные закупки' : both;
+  const jobs = liveReceipts(db);
+  if (jobs.length === 0) return [];
+  const [one, many, all] = jobs.some(({kind}) => kind === 'voice_receipt')
+    ? ['Непроведённая закупка', 'Непроведённых закупок', 'Закупки']
+    : ['Неразобранный чек', 'Неразобранных чеков', 'Снятые чеки'];
   return [
     {
       kind: 'unparsed_receipts',
       key: 'unparsed_receipts',
-      title: jobs === 1 ? one : `${many}: ${jobs}`,
-      hint: `${what} ещё не проведены - материал не на складе, маржа объектов завышена.`,
+      title: jobs.length === 1 ? one : `${many}: ${jobs.length}`,
+      hint: `${all} ещё не проведены - материал не на складе, маржа объектов завышена.`,
       action: {label: 'Разобрать', route: 'jobs'},
     },
   ];

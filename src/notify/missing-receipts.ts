@@ -12,7 +12,7 @@ import {
 } from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {crewInNote, startOfDay, toIsoDate} from '#/domain';
-import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
+import {IS_RECEIPT} from '#/ledger/jobs/jobs';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 /** Demolition, or laying what the customer has bought: done before, and never with material. */
@@ -71,10 +71,9 @@ function needsNone(db: Database, outputId: string, today: string): boolean {
 export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolean {
   const today = toIsoDate(now);
   const dayBegan = startOfDay(today);
-  const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
   if (
     hasLive(db, purchases, gte(purchases.created_at, dayBegan)) ||
-    hasAny(db, llmJobs, and(isReceipt, gte(llmJobs.created_at, dayBegan)))
+    hasAny(db, llmJobs, and(IS_RECEIPT, gte(llmJobs.created_at, dayBegan)))
   ) {
     return false;
   }

@@ -19,7 +19,7 @@ import {paymentNote, readReportsInForce, reportPayments, restNote} from '#/ledge
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {readDismissed} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
-import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
+import {jobContext, unheardDays, waitingReceipts} from '#/ledger/jobs/jobs';
 import {customerAccounts, waitsForBill} from '#/ledger/money/home-money';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -91,9 +91,7 @@ function unheard(jobs: readonly Job[]): Waiting[] {
 }
 
 export function unbookedReceipts(db: Database, objectId: string): Waiting[] {
-  const jobs = listJobs(db).filter(
-    job => job.kind !== 'voice_output' && jobContext(job)?.object_id === objectId,
-  );
+  const jobs = waitingReceipts(db, objectId).filter(job => jobContext(job)?.object_id);
   const [first, ...others] = jobs;
   if (!first) return [];
   const sum = worth(sumKopecks(jobs.map(job => receiptSum(job) ?? 0)));

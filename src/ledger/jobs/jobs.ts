@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {and, asc, eq, inArray, isNull, sql} from 'drizzle-orm';
 import {addRow} from '#/db/add-row';
 import {changeRow} from '#/db/change-row';
@@ -93,11 +94,11 @@ export function getJob(db: Database, jobId: string): Job | null {
 export const liveJob = (db: Database, jobId: string): Job | null => findLive(db, llmJobs, jobId);
 
 /** The oldest first. */
-export function listJobs(db: Database, statuses?: readonly LlmJobStatus[]): Job[] {
+export function listJobs(db: Database, statuses?: readonly LlmJobStatus[], are?: SQL): Job[] {
   return db
     .select()
     .from(llmJobs)
-    .where(and(isNull(llmJobs.deleted_at), statuses && inArray(llmJobs.status, [...statuses])))
+    .where(and(isNull(llmJobs.deleted_at), are, statuses && inArray(llmJobs.status, [...statuses])))
     .orderBy(asc(llmJobs.created_at))
     .all();
 }
@@ -116,7 +117,9 @@ export function jobsToSend(db: Database): Job[] {
 }
 
 /** Jobs that bring material in, photographed or dictated. */
-export const RECEIPT_KINDS = ['receipt', 'voice_receipt'] as const;
+export const IS_RECEIPT = inArray(llmJobs.kind, ['receipt', 'voice_receipt']);
+
+export const liveReceipts = (db: Database): Job[] => listJobs(db, undefined, IS_RECEIPT);
 
 const CONTEXT_KINDS: readonly unknown[] = ['voice_output', 'receipt', 'voice_receipt'];
 
@@ -137,6 +140,13 @@ export function jobCrew(job: Pick<Job, 'context_json'>): VoiceOutputContext['tea
   const context = jobContext(job);
   return (context?.kind === 'voice_output' && context.team) || null;
 }
+
+/** Of this place, or not assigned to any yet. */
+export const waitingReceipts = (db: Database, place: string | null = null): Job[] =>
+  liveReceipts(db).filter(({context_json}) => {
+    const context = storedJson(context_json || '{}') as Partial<JobTarget> | null;
+    return context && (context.object_id ?? place) === place;
+  });
 
 /** The days dictated for the object that aren't read yet: nothing of them is in the books. */
 export function unheardDays(db: Database, objectId: string): Job[] {

@@ -9,6 +9,7 @@ import {whatWaits} from '#/entry/object/what-waits';
 import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {consumeJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {collectInsights} from '#/notify/insights';
 import {reportChecks} from '#/reports/screen/data-checks';
 import {noteOtherDevice} from '#/sync/capture/state';
@@ -345,6 +346,29 @@ test('a purchase that was counted from its packs, or read with its units, is not
   updatePurchase(db, typed, {doc_date: '2026-03-10', items}, deps);
   buy(read!, 6, 1600_00, null, {source: 'receipt_llm'});
   for (const id of [paper!, read!]) expect(said(id)).not.toContain('рулоны');
+});
+
+test.each([
+  ['isn’t read yet', null, true],
+  ['has it', 'glue', true],
+  ['has something else', 'paint', false],
+])('what is lacking comes with a receipt that waits and %s', (_, read, isIt) => {
+  const {db, deps, material, object} = openBooks();
+  const [site, glue] = [object(), material({name: 'Клей'})];
+  const context = {kind: 'receipt', object_id: site, ctx: {}} as const;
+  const id = enqueueJob(db, {payload_uri: null, context}, deps);
+  const said = () => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    return issuesOnObject(db, site, cards, [{material_id: glue, qty: 5}])[0]?.text;
+  };
+  if (read) {
+    takeJob(db, id, 0);
+    const items = [{material_match: read === 'glue' ? glue : read}];
+    settleJob(db, id, {status: 'done', result_json: JSON.stringify({items})});
+  }
+  expect(said()?.includes('проведите чек, закупку не вносите')).toBe(isIt);
+  consumeJob(db, id, deps);
+  expect(said()).not.toContain('проведите чек, закупку не вносите');
 });
 
 test('books with another device ask first after a purchase that was entered there', () => {

@@ -5,6 +5,7 @@ import {writeoffs} from '#/db/schema/ledger';
 import {roundQty} from '#/domain';
 import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {waitingReceipts} from '#/ledger/jobs/jobs';
 import {boughtAmong} from './bought';
 import {perhapsRolls} from './counted-rolls';
 import {elsewhere, lyingAs, pricedElsewhere} from './elsewhere';
@@ -66,6 +67,11 @@ export function issuesOnObject(
   });
   return writeoffIssues(stock, lines, (material, qty) => {
     if (qty <= material.stock_qty) return pricedElsewhere(db);
+    const isToBook = waitingReceipts(db, objectId).some(
+      ({result_json: read}) => read?.includes(material.id) ?? !material.unkept,
+    );
+    if (isToBook)
+      return 'Возможно, материал в чеке, который ещё не проведён: проведите чек, закупку не вносите';
     const own = qty - (material.customer_on_object ?? 0);
     const lacking = {...material, lacking: roundQty(qty - material.stock_qty)};
     const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, lacking);

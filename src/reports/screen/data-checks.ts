@@ -1,6 +1,5 @@
-import {and, inArray, isNull, sql} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
 import {
@@ -20,7 +19,7 @@ import {
 import {crewInbox} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
-import {jobContext, jobsAnswered, RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
+import {jobContext, jobsAnswered, unheardDays, waitingReceipts} from '#/ledger/jobs/jobs';
 import {repeatedOn} from '#/ledger/money/repeated';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import {isForBill} from '#/ledger/jobs/voice-output-result';
@@ -45,7 +44,7 @@ export function reportChecks(
 ): string[] {
   const ahead = firstDayAhead(db, objectId, today);
   const left = leftBefore(db, objectId, period);
-  const receipts = waitingReceipts(db, objectId);
+  const receipts = waitingReceipts(db, objectId).length;
   const used = new Set(periodWriteoffs(db, objectId, period).map(({source_id}) => source_id));
   const overdrawn = overdrawnOn(db, objectId).filter(({id}) => used.has(id));
   // What came to an object every device knows.
@@ -142,15 +141,4 @@ function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): str
   };
   const meant = groupBy(told.filter(isMeant), ({text}) => text);
   return Array.from(meant, ([text, [{day}]]) => `За ${formatDate(day)} надиктовано: ${text}`);
-}
-
-/** Of this object, or not assigned to any yet. */
-function waitingReceipts(db: Database, objectId: string): number {
-  return db
-    .select({context: llmJobs.context_json})
-    .from(llmJobs)
-    .where(and(inArray(llmJobs.kind, RECEIPT_KINDS), isNull(llmJobs.deleted_at)))
-    .all()
-    .map(({context}) => storedJson(context || '{}') as {object_id?: string | null} | null)
-    .filter(context => context && (context.object_id ?? objectId) === objectId).length;
 }

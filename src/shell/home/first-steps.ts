@@ -1,4 +1,4 @@
-import {and, desc, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
+import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
@@ -8,12 +8,10 @@ import {llmJobs, reports} from '#/db/schema/records';
 import {getSetting, setJsonSetting} from '#/db/settings';
 import {draftTitle} from '#/entry/drafts/draft-texts';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
+import {IS_RECEIPT} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
-
-const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
 
 /** What a new user does first, in this order. */
 const STEPS = [
@@ -34,7 +32,7 @@ const STEPS = [
     title: 'Сфотографируйте чек с закупки',
     hint: 'Материал встанет на склад со средней ценой - маржа будет честной.',
     // Home names a receipt that waits to be posted by itself.
-    isDone: (db: Database) => hasLive(db, purchases) || hasLive(db, llmJobs, isReceipt),
+    isDone: (db: Database) => hasLive(db, purchases) || hasLive(db, llmJobs, IS_RECEIPT),
   },
   {
     key: 'report',

@@ -5,7 +5,7 @@ import {outputItems, outputs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import {parseQty} from '#/domain';
-import {consumeJob, jobFiles, listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
+import {consumeJob, jobFiles, liveReceipts} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {clearManualDraft, manualDraftObjects, readManualDraft} from '#/ledger/output/output-drafts';
 import {isFileNamed, showFile} from '#/sync/files/coming-files';
@@ -17,7 +17,7 @@ import type {RunParts} from '#/sync/pass/run-parts';
 /** Once the first pull after a restore has brought them. */
 export async function finishBooked({store, files}: RunParts): Promise<void> {
   const {db, deps} = store;
-  for (const job of listJobs(db).filter(({kind}) => RECEIPT_KINDS.some(one => one === kind))) {
+  for (const job of liveReceipts(db)) {
     for (const uri of jobFiles(job)) {
       const file = await files.sentAs(uri, store);
       if (!file || !isFileNamed(db, file.id)) continue;
