@@ -160,6 +160,7 @@ it.each<[string, Partial<CashInput>, boolean]>([
   ['all that the receipt has', {amount: 309_720}, true],
   ['its petrol', {amount: 49_720}, true],
   ['its petrol, in round figures', {amount: 50_000}, true],
+  ['what a helper got for the day', {amount: 310_000, category: 'other'}, false],
   ['another sum', {amount: 260_100}, false],
   ['another day', {amount: 310_000, op_date: '2026-03-11'}, false],
   ['what a customer paid', {amount: 310_000, kind: 'in', category: 'customer_payment'}, false],

@@ -174,12 +174,14 @@ export function spentBefore(
   db: Database,
   {doc_date, items, expenses = [], is_customer_supplied}: PurchaseInput,
 ): CashOp | null {
+  if (is_customer_supplied) return null;
   const amounts = expenses.map(({amount}) => amount);
   const total = kopecks(totalToStore(items) + sumKopecks(amounts));
-  if (is_customer_supplied || total === 0) return null;
   const isSpent = and(eq(cashOps.op_date, doc_date), eq(cashOps.kind, 'out'), isByHand);
   const spent = db.select().from(cashOps).where(isSpent).all();
-  return spent.find(op => [total, ...amounts].some(sum => isToldFor(op.amount, sum))) ?? null;
+  // «Прочее» is a helper's pay, and no material.
+  const sumsFor = ({category}: CashOp) => (category === 'other' ? amounts : [total, ...amounts]);
+  return spent.find(op => sumsFor(op).some(sum => isToldFor(op.amount, sum))) ?? null;
 }
 
 type ReadRepeated = (db: Database, since?: string) => RepeatedEntry[];
