@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, eq, gt, gte, inArray, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, asc, between, eq, gt, gte, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
@@ -68,7 +68,7 @@ const mayComeAgain = (db: Database, objectId: string, amount: Money, least: Mone
  * also entered from his bill on one day, and with all payments of the week on another.
  */
 export function opLike(db: Database, input: CashInput): CashOp | null {
-  const {kind, category, amount, op_date, object_id = null, note} = input;
+  const {kind, category, amount, op_date, object_id = null} = input;
   const isOnce = () => !object_id || !mayComeAgain(db, object_id, amount, amount);
   const isOfBill = category === 'customer_payment' && !isToldAsAdvance(input);
   const days = isOfBill && isOnce() ? DAYS_APART - 1 : 0;
@@ -86,59 +86,52 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
     )
     .orderBy(asc(cashOps.created_at))
     .all();
-  const isTold = (told: Money, paid: Money) => kind === 'out' && isToldFor(told, paid);
   // What is still owed to the kopeck is the rest, and no other payment told anew.
   const isRest = () => object_id && Math.abs(owedOn(db, object_id) - amount) <= MONEY_TOLERANCE;
   const sums = days > 0 && !isRest() ? aboutSum(amount) : ([amount, amount] as const);
-  const ofSum = ofKind.filter(
-    op => isAbout(op.amount, sums) || isTold(amount, op.amount) || isTold(op.amount, amount),
+  const ofSum = ofKind.filter(op =>
+    kind === 'out'
+      ? isToldFor(amount, op.amount) || isToldFor(op.amount, amount)
+      : isAbout(op.amount, sums),
   );
   const ofDay = ofKind.filter(op => op.op_date === op_date);
   // Small calls bring the same fee on many days, or at another address.
   const isHabit = new Set(ofSum.map(op => op.op_date)).size > 1;
-  const isOther = (op: CashOp) => isHabit || isOtherAddress(numberIn(op.note), numberIn(note));
+  const isOther = (op: CashOp) => isHabit || isOtherAddress(op, input);
   const like = ofSum.find(op => ofDay.includes(op) || !isOther(op));
   if (like) return like;
-  if (days === 0) return paidByAnother(db, input);
   // One transfer for two bills may have been entered bill by bill.
-  const isInParts = ofDay.length > 1 && sumKopecks(ofDay.map(op => op.amount)) === amount;
-  if (isInParts) return {...ofDay[0]!, amount};
-  return paidOnOther(db, input) ?? paidByAnother(db, input);
+  const isInParts =
+    days > 0 && ofDay.length > 1 && sumKopecks(ofDay.map(op => op.amount)) === amount;
+  return isInParts ? {...ofDay[0]!, amount} : paidElsewhere(db, input, days > 0);
 }
+
+type Paid = Pick<CashInput, 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
 
 /** Words differ each time that one payment is told, the number of a house doesn't. */
-const numberIn = (note?: string | null) => note?.replace(/\D/g, '');
-
-const isOtherAddress = (one?: string, other?: string) => Boolean(one && other && one !== other);
-
-/** A transfer of that day and sum on another object of the same customer. */
-function paidOnOther(db: Database, {amount, op_date, object_id}: CashInput): CashOp | null {
-  const {id, customer_name} = objects;
-  const customer = db
-    .select({customer_name})
-    .from(objects)
-    .where(eq(id, object_id ?? ''));
-  const ofCustomer = db.select({id}).from(objects).where(eq(customer_name, customer));
-  const isLike = and(eq(cashOps.op_date, op_date), eq(cashOps.amount, amount), isByHand);
-  const isHis = and(isCustomerPayment, inArray(cashOps.object_id, ofCustomer));
-  return db.select().from(cashOps).where(and(isLike, isHis)).limit(1).all()[0] ?? null;
+function isOtherAddress(one: Paid, other: Paid): boolean {
+  const [number, otherNumber] = [one, other].map(({note}) => note?.replace(/\D/g, ''));
+  return Boolean(number && otherNumber && number !== otherNumber);
 }
 
-/** The same transfer, entered as another customer's. */
-function paidByAnother(
-  db: Database,
-  {category, amount, op_date, object_id, note}: CashInput,
-): CashOp | null {
-  if (category !== 'customer_payment') return null;
-  const isOfSum = and(isCustomerPayment, eq(cashOps.amount, amount), isByHand);
+/** The same transfer on another object: on another one of the customer, or as another customer's. */
+function paidElsewhere(db: Database, input: CashInput, isOnce: boolean): CashOp | null {
+  if (input.category !== 'customer_payment') return null;
+  const isOfSum = and(isCustomerPayment, eq(cashOps.amount, input.amount), isByHand);
   const paid = db.select().from(cashOps).where(isOfSum).all();
-  return paidAhead(db, [...paid, {category, amount, op_date, object_id, note}]) ? paid[0]! : null;
+  const isHis = (op: CashOp) => op.op_date === input.op_date && isOfOneCustomer(db, op, input);
+  const his = isOnce && paid.find(isHis);
+  // One from the trash has an id already.
+  return his || (paidAhead(db, [...paid, {...input, id: undefined}]) ? paid[0]! : null);
+}
+
+function isOfOneCustomer(db: Database, ...both: [one: Paid, other: Paid]): boolean {
+  const [one, other] = both.map(({object_id}) => findRow(db, objects, object_id ?? ''));
+  return Boolean(one?.customer_name) && one!.customer_name === other?.customer_name;
 }
 
 /** Advances are as round. */
 const ROUND_ADVANCE = 5_000_00;
-
-type Paid = Pick<CashInput, 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
 
 /**
  * Of one transfer that was entered on the objects of two customers, the entry where nobody owed as much. A fee comes on
@@ -158,15 +151,14 @@ function paidAhead<Op extends Paid & {id?: string}>(db: Database, ofSum: readonl
 
 /** A purchase or a crew's payout of that day and sum: its payment is told again as an expense. */
 export function paidBefore(db: Database, {kind, amount, op_date}: CashInput): CashOp | null {
-  const payout =
-    kind === 'out' && crewPayouts(db).find(paid => paid.date === op_date && paid.amount === amount);
-  const isOfDay = and(eq(cashOps.op_date, op_date), isNull(cashOps.deleted_at));
-  const isPaid = payout ? eq(cashOps.id, payout.op) : isNotNull(cashOps.purchase_id);
-  const paid = db.select().from(cashOps).where(and(isOfDay, isPaid)).all();
-  const op = paid.find(one => payout || isToldFor(amount, one.amount));
-  if (kind !== 'out' || !op) return null;
-  // A payout may stand there in parts.
-  return payout ? {...op, amount} : op;
+  if (kind !== 'out') return null;
+  const payout = crewPayouts(db).find(paid => paid.date === op_date && paid.amount === amount);
+  // It may stand there in parts.
+  if (payout) return {...findRow(db, cashOps, payout.op)!, amount};
+  const {op_date: date, purchase_id, deleted_at} = cashOps;
+  const isBought = and(eq(date, op_date), isNotNull(purchase_id), isNull(deleted_at));
+  const bought = db.select().from(cashOps).where(isBought).all();
+  return bought.find(op => isToldFor(amount, op.amount)) ?? null;
 }
 
 /** What was spent that day, where a receipt makes it anew: as one of its expenses, or all of it. */
@@ -327,9 +319,7 @@ export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry
     !objectId || object_id === objectId;
   const paid = all.filter(isMeant);
   const ofDay = [...repeatedOps(paid), ...paidOnTwoObjects(db, all).filter(isMeant)];
-  return hadOtherDevice(db)
-    ? [...ofDay, ...paidDaysApart(db, paid), ...paidInRound(db, paid)]
-    : ofDay;
+  return hadOtherDevice(db) ? [...ofDay, ...paidOtherwise(db, paid)] : ofDay;
 }
 
 /** One payment that first went to the wrong object, or that two devices have entered on different ones. */
@@ -337,64 +327,39 @@ function paidOnTwoObjects(db: Database, paid: readonly OpByHand[]): RepeatedEntr
   const onObjects = paid.filter(op => op.object_id);
   return [...groupBy(onObjects, op => op.amount).values()].flatMap(ofSum => {
     const ofDays = [...groupBy(ofSum, op => op.op_date).values()];
-    const [both, ...more] = ofDays.filter(ofDay => ofDay.length > 1);
-    const [one, other] = both ?? [];
-    if (!one || !other || both!.length > 2 || more.length > 0) return [];
+    const [both = [], ...more] = ofDays.filter(ofDay => ofDay.length > 1);
+    const [one, other] = both;
+    if (!one || !other || both.length > 2 || more.length > 0) return [];
     if (one.object_id === other.object_id) return [];
     // Two devices may have created the object, too, each by a name of its own.
-    const [here, there] = [one, other].map(op => findRow(db, objects, op.object_id!)!);
-    const {customer_name: customer} = here!;
-    const isOfOne = customer && customer === there!.customer_name && hadOtherDevice(db);
+    const isOfOne = hadOtherDevice(db) && isOfOneCustomer(db, one, other);
     const again = paidAhead(db, ofSum) ?? (isOfOne ? other : null);
     if (!again) return [];
-    const also = again === one ? there! : here!;
-    return {
-      ...{name: cashCategoryLabel(again.category), date: again.op_date, times: 2, alsoOn: also.id},
-      ...{object_id: again.object_id, amount: again.amount},
-      also: `на объекте «${also.name}»`,
-      target: {screen: 'payment', id: again.id},
-      records: [one.id, other.id],
-    };
+    const {id, name} = findRow(db, objects, (again === one ? other : one).object_id!)!;
+    return {...repeatedAs(again, both), also: `на объекте «${name}»`, alsoOn: id};
   });
 }
 
-/** Two payments of one sum, under the days on which two devices have entered it. */
-function paidDaysApart(db: Database, paid: readonly OpByHand[]): RepeatedEntry[] {
+/** The fewer, the rounder is the sum: whole roubles come before whole hundreds. */
+const oddKopecks = ({amount}: Paid) => (amount % 1_00) * ROUND_SUM + (amount % ROUND_SUM);
+
+/** One payment that two devices have entered under two days, or one of them in round figures. */
+function paidOtherwise(db: Database, paid: readonly OpByHand[]): RepeatedEntry[] {
   const ofOneSum = groupBy(paid, ({object_id, amount}) => [object_id, amount].join());
-  return [...ofOneSum.values()].flatMap(([first, last, ...more]) => {
-    if (!last || more.length > 0 || first.op_date === last.op_date) return [];
-    const {id, object_id, category, amount} = last;
-    const [firstDate = '', date = ''] = [first.op_date, last.op_date].sort();
-    const isOther = isOtherAddress(numberIn(first.note), numberIn(last.note));
-    if (date >= dayFrom(firstDate, DAYS_APART) || isOther) return [];
-    if (mayComeAgain(db, object_id!, amount, 0)) return [];
-    return {
-      ...{name: cashCategoryLabel(category), date, firstDate, object_id, amount, times: 2},
-      target: {screen: 'payment', id},
-      records: [first.id, id],
-    };
-  });
-}
-
-/** One device has entered the very sum, and the other a round one, by which the customer seems to have paid ahead. */
-function paidInRound(db: Database, paid: readonly OpByHand[]): RepeatedEntry[] {
-  const ofDays = groupBy(paid, ({object_id, op_date}) => [object_id, op_date].join());
-  return [...ofDays.values()].flatMap(ofDay => {
-    if (ofDay.length !== 2) return [];
-    const [told, paid] = ofDay.sort(
-      ({amount: a}, {amount: b}) => (a % 1_00) - (b % 1_00) || (a % ROUND_SUM) - (b % ROUND_SUM),
-    );
-    const {id, op_date: date, object_id, category, amount, note} = told;
-    const {amount: exact, note: exactNote} = paid!;
-    const isOne = amount !== exact && exact % ROUND_SUM !== 0 && isToldFor(amount, exact);
-    if (!isOne || isOtherAddress(numberIn(note), numberIn(exactNote))) return [];
-    if (mayComeAgain(db, object_id!, amount, 0)) return [];
-    return {
-      ...{name: cashCategoryLabel(category), date, object_id, amount, times: 2},
-      also: `без округления: ${formatRub(exact)}`,
-      target: {screen: 'payment', id},
-      records: ofDay.map(op => op.id),
-    };
+  const ofOneDay = groupBy(paid, ({object_id, op_date}) => [object_id, op_date].join());
+  return [...ofOneSum.values(), ...ofOneDay.values()].flatMap(both => {
+    const [first, last, ...more] = both;
+    if (!last || more.length > 0) return [];
+    const [told, exact] = oddKopecks(first) < oddKopecks(last) ? [first, last] : [last, first];
+    const {object_id, amount} = told;
+    const [firstDate, date] = [told.op_date, exact.op_date].sort() as [string, string];
+    const isRounded = amount !== exact.amount;
+    const isOne = isRounded
+      ? exact.amount % ROUND_SUM !== 0 && isToldFor(amount, exact.amount)
+      : firstDate < date && date < dayFrom(firstDate, DAYS_APART);
+    if (!isOne || isOtherAddress(told, exact) || mayComeAgain(db, object_id!, amount, 0)) return [];
+    const how = isRounded ? {also: `без округления: ${formatRub(exact.amount)}`} : {firstDate};
+    return {...repeatedAs(told, both), date, ...how};
   });
 }
 
@@ -405,15 +370,17 @@ function repeatedOps(ops: readonly OpByHand[]): RepeatedEntry[] {
   return [...alike.values()]
     .filter(same => same.length > 1)
     .sort(([a], [b]) => (a.op_date < b.op_date ? -1 : 1))
-    .map(same => {
-      const {id, op_date: date, object_id, category, amount} = same.at(-1)!;
-      return {
-        ...{name: cashCategoryLabel(category), date, object_id, amount, times: same.length},
-        target: {screen: 'payment', id},
-        records: [same[0].id, id],
-      };
-    });
+    .map(same => repeatedAs(same.at(-1)!, same));
 }
+
+const repeatedAs = (
+  {id, op_date: date, object_id, category, amount}: OpByHand,
+  same: readonly OpByHand[],
+): RepeatedEntry => ({
+  ...{name: cashCategoryLabel(category), date, object_id, amount, times: same.length},
+  target: {screen: 'payment', id},
+  records: same.map(op => op.id),
+});
 
 /**
  * Purchases of the very same material for one sum: several of a day, or two that may be one, such as a receipt that was
@@ -424,8 +391,7 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
   const alike = groupBy(bought, one =>
     [one.object_id, one.is_customer_supplied, boughtKey(one)].join(),
   );
-  const ofBoth = [...underOtherNames(bought), ...atOtherPlaces(bought)].filter(isOfBoth);
-  return [...alike.values(), ...ofBoth].flatMap(same => {
+  return [...alike.values(), ...boughtByBoth(bought)].flatMap(same => {
     const [first, second, ...more] = same;
     const isPair = second && more.length === 0 && mayBeSame(first, second);
     const ofDay = same.filter(one =>
@@ -452,29 +418,26 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
   });
 }
 
-/** Two devices may each have given the new material of one purchase a name of its own. */
-function underOtherNames<Known extends Purchase & Bought>(bought: readonly Known[]) {
-  const figuresOf = ({materials}: Known) =>
-    materials.map(({qty, amount}) => [qty, amount].join(':'));
-  const alike = groupBy(bought, one =>
-    [one.object_id, one.doc_date, one.is_customer_supplied, ...figuresOf(one).sort()].join(),
-  );
-  return [...alike.values()].filter(([one, other]) => other && boughtKey(one) !== boughtKey(other));
+/** One purchase that two devices have entered under other names of new material, or for the warehouse and an object. */
+function boughtByBoth<Known extends Purchase & Bought>(bought: readonly Known[]) {
+  const pairsBy = (keyOf: (one: Known) => unknown[]) => {
+    const alike = groupBy(bought, one =>
+      [one.doc_date, one.is_customer_supplied, ...keyOf(one)].join(),
+    );
+    return [...alike.values()].filter(
+      ([one, other, ...more]) => other && more.length === 0 && one.elsewhere !== other.elsewhere,
+    );
+  };
+  const figuresOf = ({materials}: Known) => materials.map(({qty, amount}) => `${qty}:${amount}`);
+  return [
+    ...pairsBy(one => [one.object_id, ...figuresOf(one).sort()]).filter(
+      ([one, other]) => boughtKey(one) !== boughtKey(other!),
+    ),
+    ...pairsBy(one => [one.supplier, boughtKey(one)]).filter(
+      ([one, other]) => one.supplier && !samePlace(one.object_id, other!.object_id),
+    ),
+  ];
 }
-
-/** One receipt may have gone to the warehouse of one device, and to an object on the other. */
-function atOtherPlaces<Known extends Purchase & Bought>(bought: readonly Known[]) {
-  const ofShop = groupBy(
-    bought.filter(({supplier}) => supplier),
-    one => [one.supplier, one.doc_date, one.is_customer_supplied, boughtKey(one)].join(),
-  );
-  return [...ofShop.values()].filter(
-    ([one, other]) => other && !samePlace(one.object_id, other.object_id),
-  );
-}
-
-const isOfBoth = ([one, other, ...more]: readonly Purchase[]) =>
-  other && more.length === 0 && one!.elsewhere !== other.elsewhere;
 
 /** Sums that come once are most, and are passed over before any days are compared. */
 function soonAgainForOneSum(db: Database, which: SQL | undefined): string[] {
@@ -486,7 +449,7 @@ function soonAgainForOneSum(db: Database, which: SQL | undefined): string[] {
     .from(purchases)
     .where(and(which, isNull(purchases.deleted_at), isOwn))
     .groupBy(total, is_customer_supplied)
-    .having(isRepeated)
+    .having(gt(sql`count(*)`, 1))
     .all()
     .flatMap(({days}) => {
       const ofOneSum = days.sort((a, b) => (a[1] < b[1] ? -1 : 1));
@@ -497,5 +460,3 @@ function soonAgainForOneSum(db: Database, which: SQL | undefined): string[] {
         .map(([id]) => id);
     });
 }
-
-const isRepeated: SQL = gt(sql`count(*)`, 1);
