@@ -2,7 +2,14 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Quantity} from '#/domain';
-import {aboutSum, kopecksToInput, MONEY_TOLERANCE, nearestKopeck, parseRubles} from '#/domain';
+import {
+  aboutSum,
+  kopecksToInput,
+  MONEY_TOLERANCE,
+  nearestKopeck,
+  parseRubles,
+  totalQty,
+} from '#/domain';
 import {atOnePrice, inProportion} from '#/entry/receipt/paid-sum';
 import {bookReceipt, expenseOf} from '#/entry/receipt/post-receipt';
 import {getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
@@ -10,7 +17,7 @@ import type {Following} from '#/ledger/buying/following-records';
 import {changeFollowing} from '#/ledger/buying/following-records';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, isPaidByUser, updatePurchase} from '#/ledger/buying/purchase-edits';
-import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
+import type {Purchase, PurchaseInput, PurchaseItem} from '#/ledger/buying/purchases';
 import {enterExpenses} from '#/ledger/buying/purchases';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {capturedOn, getJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
@@ -73,32 +80,19 @@ export interface OpenedPurchase {
 /** Null when the purchase to edit is gone. */
 export function openPurchase(
   db: Database,
-  {objectId, buyId, editId, jobId, date, ...told}: PurchaseParams,
+  {editId, ...params}: PurchaseParams,
   today: string,
 ): OpenedPurchase | null {
-  if (editId) {
-    const {materialId, qty: corrected, price, returned, was, amount} = told;
-    const edited = getPurchaseForEdit(db, editId);
-    const isRead = edited?.purchase.source === 'receipt_llm';
-    const [wrong, right] = [was, amount].map(sum => parseRubles(sum ?? ''));
-    const opened = edited && openedForEdit(edited, wrong && right ? {wrong, right} : null);
-    if (opened) opened.start.place = askedPlace(db, told.place) ?? opened.start.place;
-    const [line, ...more] =
-      opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
-    // Of several lines at different prices nobody knows which is meant.
-    if (!corrected || !line || more.some(other => other.price !== line.price)) return opened;
-    const sum = (readQty(line.qty).value ?? 0) * (line.paid ?? readAmount(line.price).value ?? 0);
-    const left = readQty(corrected).value ?? 0;
-    const paid = sum / (left || 1);
-    const cost = nearestKopeck(sum * (1 - left / (readQty(line.qty).value || 1)));
-    const kept = keptByShop(db, edited!.purchase, cost, Number(returned));
-    // A price that comes from what was paid makes that sum again, whatever it is rounded to.
-    const isPaid = nearestKopeck(paid) === readAmount(price ?? '').value;
-    Object.assign(line, {qty: corrected, price: price ?? line.price, ...(isPaid && {paid})});
-    const lines = opened!.start.lines.filter(other => !more.includes(other));
-    const isToldAnew = Boolean(returned) || !isRead;
-    return {...opened!, start: {...opened!.start, lines}, isToldAnew, kept};
-  }
+  if (!editId) return newPurchase(db, params, today);
+  const edited = getPurchaseForEdit(db, editId);
+  return edited && openedForEdit(db, edited, params);
+}
+
+function newPurchase(
+  db: Database,
+  {objectId, buyId, jobId, date}: PurchaseParams,
+  today: string,
+): OpenedPurchase {
   const item = buyId ? getBuyItem(db, buyId) : null;
   const job = jobId ? liveJob(db, jobId) : null;
   const asked = askedPlace(db, item?.object_id ?? objectId);
@@ -106,19 +100,7 @@ export function openPurchase(
   // What a customer brings can lie on his object only.
   const isMeant = (item !== null || job !== null) && !fromCustomer;
   const {place, note: placeNote} = isMeant ? openingPlace(db, asked) : {place: asked, note: null};
-  const start = {
-    place,
-    supplier: '',
-    lines: withNewLine([]),
-    // The user copies from the receipt that isn't recognised, and the purchase keeps it.
-    photos: job?.kind === 'receipt' ? jobFiles(job) : [],
-    fromCustomer,
-    noDocument: false,
-  };
-  if (item) {
-    const qty = item.qty === null ? '' : qtyToInput(item.qty);
-    start.lines = start.lines.map(line => ({...line, material_id: item.material_id, qty}));
-  }
+  const qty = item?.qty ? qtyToInput(item.qty) : '';
   const toTickOff = item?.done_at ? null : item;
   // Also once the job is gone, the document is of the day on which it was photographed or dictated.
   const captured = jobId ? getJob(db, jobId) : null;
@@ -131,7 +113,71 @@ export function openPurchase(
     doubt: (buyId && !toTickOff && BOUGHT) || (jobId && !job && ENTERED) || null,
     placeNote,
     date: captured ? capturedOn(captured) : (date ?? today),
-    start,
+    start: {
+      place,
+      supplier: '',
+      lines: withNewLine([]).map(line => ({...line, material_id: item?.material_id ?? null, qty})),
+      // The user copies from the receipt that isn't recognised, and the purchase keeps it.
+      photos: job?.kind === 'receipt' ? jobFiles(job) : [],
+      fromCustomer,
+      noDocument: false,
+    },
+  };
+}
+
+/** With what he has told of it: another place, the figures of one material, or a sum. */
+function openedForEdit(
+  db: Database,
+  edited: PurchaseForEdit,
+  told: PurchaseParams,
+): OpenedPurchase {
+  const {purchase, photos} = edited;
+  const isRead = purchase.source === 'receipt_llm';
+  const known = atOnePrice(edited.items);
+  const [wrong, right] = [told.was, told.amount].map(sum => parseRubles(sum ?? ''));
+  const corrected = withFigures(known, told);
+  const items =
+    corrected?.items ?? (wrong && right ? withSum(known, {wrong, right}, isRead) : known);
+  return {
+    edited,
+    isToldAnew: corrected !== null && (Boolean(told.returned) || !isRead),
+    kept: keptByShop(db, purchase, corrected?.cost ?? 0, Number(told.returned)),
+    buyId: null,
+    date: purchase.doc_date,
+    start: {
+      place: askedPlace(db, told.place) ?? purchase.object_id,
+      supplier: purchase.supplier ?? '',
+      lines: items.map(({material_id, qty, price}, key) => ({
+        key,
+        material_id,
+        qty: qtyToInput(qty),
+        price: kopecksToInput(nearestKopeck(price)),
+        ...(!Number.isInteger(price) && {paid: price}),
+      })),
+      photos,
+      fromCustomer: purchase.is_customer_supplied,
+      noDocument: purchase.no_document,
+    },
+  };
+}
+
+/** The lines with the quantity and the price that one material is to have, and what the missing part had cost. */
+function withFigures(
+  items: readonly PurchaseItem[],
+  {materialId, qty, price}: PurchaseParams,
+): {items: PurchaseItem[]; cost: Money} | null {
+  const same = items.filter(({material_id}) => material_id === materialId);
+  const [line] = same;
+  // Of several lines at different prices nobody knows which is meant.
+  if (!qty || !line || same.some(other => other.price !== line.price)) return null;
+  const [was, is] = [totalQty(same), readQty(qty).value ?? 0];
+  const said = readAmount(price ?? '').value ?? nearestKopeck(line.price);
+  // A price that comes from what was paid makes that sum again, whatever it is rounded to.
+  const paid = [(was * line.price) / is, line.price].find(one => nearestKopeck(one) === said);
+  const corrected = {...line, qty: is, price: paid ?? said};
+  return {
+    items: items.flatMap(one => (one === line ? corrected : same.includes(one) ? [] : one)),
+    cost: nearestKopeck((was - is) * line.price),
   };
 }
 
@@ -141,17 +187,12 @@ function keptByShop(db: Database, purchase: Purchase, cost: Money, back: Money):
   return isOwn && back * 2 > cost && cost - back >= MONEY_TOLERANCE ? cost - back : 0;
 }
 
-interface CorrectedSum {
-  wrong: Money;
-  right: Money;
-}
-
 /** The sum of one line, or of all, which they share; what was printed stands against that. */
-function withSum<Line extends {qty: Quantity; price: number}>(
-  items: readonly Line[],
-  {wrong, right}: CorrectedSum,
+function withSum(
+  items: readonly PurchaseItem[],
+  {wrong, right}: Record<'wrong' | 'right', Money>,
   isPrinted: boolean,
-): readonly Line[] {
+): readonly PurchaseItem[] {
   const [least, most] = aboutSum(wrong);
   const isWrong = (sum: number) => sum >= least && sum <= most;
   const sums = items.map(({qty, price}) => qty * price);
@@ -165,27 +206,6 @@ function withSum<Line extends {qty: Quantity; price: number}>(
   if (!line || others.length > 0) return items;
   const price = isWrong(line.price) ? right : right / line.qty;
   return items.map(one => (one === line ? {...one, price} : one));
-}
-
-function openedForEdit(edited: PurchaseForEdit, corrected: CorrectedSum | null): OpenedPurchase {
-  const {purchase, photos} = edited;
-  const known = atOnePrice(edited.items);
-  const items = corrected ? withSum(known, corrected, purchase.source === 'receipt_llm') : known;
-  const start = {
-    place: purchase.object_id,
-    supplier: purchase.supplier ?? '',
-    lines: items.map(({material_id, qty, price}, key) => ({
-      key,
-      material_id,
-      qty: qtyToInput(qty),
-      price: kopecksToInput(nearestKopeck(price)),
-      ...(!Number.isInteger(price) && {paid: price}),
-    })),
-    photos,
-    fromCustomer: purchase.is_customer_supplied,
-    noDocument: purchase.no_document,
-  };
-  return {edited, buyId: null, date: purchase.doc_date, start};
 }
 
 /**
