@@ -90,11 +90,14 @@ const holdsFigures = (whole: Bought, part: Bought) =>
       amount > 0 && whole.materials.some(other => other.qty === qty && other.amount === amount),
   );
 
+const isOfSameSum = (one: Bought, other: Bought): boolean =>
+  one.sums.some(sum => other.sums.includes(sum));
+
 /** Of a paper whose end was missing on the photo before. */
 export const isWholeOf = (paper: Bought, part: Bought): boolean =>
   paper.materials.length > part.materials.length &&
   holdsAll(paper, part) &&
-  !paper.sums.some(sum => part.sums.includes(sum));
+  !isOfSameSum(paper, part);
 
 /** Under its own name, or under another that has its figures. */
 const printedAs = (told: BoughtMaterial, printed: readonly BoughtMaterial[]) =>
@@ -140,7 +143,7 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
 
 /** To the kopeck, whoever it was that paid. */
 export const isSameReceipt = (one: Bought, other: Bought): boolean =>
-  isSamePaper(one, other) && one.sums.some(sum => other.sums.includes(sum));
+  isSamePaper(one, other) && isOfSameSum(one, other);
 
 /** «Леруа» is printed as «ООО "Леруа Мерлен"». */
 const isOfOtherShop = ({supplier: one}: Bought, {supplier: other}: Bought) =>
@@ -160,53 +163,59 @@ export const isDelivered = (order: Bought, receipt: Bought): boolean =>
     ),
   );
 
-/**
- * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
- * told. Two papers, or two told ones, are one purchase for the very sum on one day, or where one has all of the other.
- * What is told again may also name another day.
- */
+/** Whether what is entered and what stands in the books may be one purchase, so that the user is asked. */
 export function mayBeSame(entered: Bought, other: Bought): boolean {
   // Who needs one more sack has a receipt of the same sum that evening.
   if (new Set([...entered.codes, ...other.codes]).size > 1) return false;
-  const [told, paper] = entered.hasPaper ? [other, entered] : [entered, other];
-  const isOfOneKind = told.hasPaper === paper.hasPaper;
+  if (entered.hasPaper && other.hasPaper) return mayBeOnePaper(entered, other);
+  if (entered.hasPaper) return mayBePaperOf(entered, other);
+  return other.hasPaper ? mayBePaperOf(other, entered) : mayBeToldAgain(entered, other);
+}
+
+/** Where two of these are about the same: the day, the sum, and half of what was told. */
+function mayBePaperOf(paper: Bought, told: Bought): boolean {
   const later = daysSince(told.day, localNoon(paper.day));
-  const isOfDay = Math.abs(later) <= (isOfOneKind ? 0 : 1);
-  const isDated = told.isDated && paper.isDated;
+  // What each shop sells for each object may be alike.
+  const isOther = isOfOtherShop(told, paper) && !samePlace(told.place, paper.place);
   // Nobody rounds the sum of a paper that is printed days later.
-  const isRounded = !isOfOneKind && (later <= 1 || !isDated);
-  const isOfSum = told.sums.some(a =>
-    paper.sums.some(b => a === b || (isRounded && isAboutSame(a, b))),
-  );
-  const isOfMaterial = isOnPaper(told, paper) || (!isOfOneKind && isMostlyTold(paper, told));
-  if (!isOfOneKind) {
-    // What each shop sells for each object may be alike.
-    const isOther = isOfOtherShop(told, paper) && !samePlace(told.place, paper.place);
-    return [isOfDay && !isOther, isOfSum, isOfMaterial].filter(Boolean).length > 1;
+  const isRounded = later <= 1 || !paper.isDated;
+  const isOfSum =
+    isOfSameSum(told, paper) ||
+    (isRounded && told.sums.some(sum => paper.sums.some(printed => isAboutSame(sum, printed))));
+  const isOfMaterial = isOnPaper(told, paper) || isMostlyTold(paper, told);
+  return [Math.abs(later) <= 1 && !isOther, isOfSum, isOfMaterial].filter(Boolean).length > 1;
+}
+
+function mayBeOnePaper(one: Bought, other: Bought): boolean {
+  const isOfSum = isOfSameSum(one, other);
+  if (one.day !== other.day) {
+    return one.isDated && other.isDated
+      ? isDelivered(other, one) || isDelivered(one, other)
+      : isOfSum && isOnPaper(other, one);
   }
-  // What ran out is bought again elsewhere; only a whole list is typed again under another shop.
-  const isList = told.materials.length > 1 && boughtKey(told) === boughtKey(paper);
-  if (!told.hasPaper && isOfOtherShop(told, paper) && !isList) return false;
-  // A siphon and two hoses may both have cost 600 ₽, and so may a filter the day after.
-  const [one, ...more] = [told, paper].flatMap(({materials}) => materials);
-  const isSameLine = more.some(
-    ({key, qty}) => key === one!.key || (qty === one!.qty && (isOfDay || qty !== 1)),
-  );
-  if (!told.hasPaper && more.length === 1 && !isSameLine) return false;
-  if (!isOfDay && told.hasPaper && isDated)
-    return isDelivered(other, entered) || isDelivered(entered, other);
-  if (!isOfDay) return isOfSum && isOfMaterial;
-  if (isOfSum) return true;
-  const orders: [whole: Bought, part: Bought][] = [
-    [entered, other],
-    [other, entered],
-  ];
   // A photo may have missed the end of the paper, but one line alone is also bought again.
-  return orders.some(([whole, part]) =>
-    told.hasPaper
-      ? holdsAll(whole, part) && part.materials.length > 1
-      : holdsAll(whole, part) || holdsFigures(whole, part),
+  const isPart = (part: Bought, whole: Bought) =>
+    part.materials.length > 1 && holdsAll(whole, part);
+  return isOfSum || isPart(one, other) || isPart(other, one);
+}
+
+/** For the very sum, or where one has all of the other; who tells it again may also name another day. */
+function mayBeToldAgain(one: Bought, other: Bought): boolean {
+  // What ran out is bought again elsewhere; only a whole list is typed again under another shop.
+  const isList = one.materials.length > 1 && boughtKey(one) === boughtKey(other);
+  if (isOfOtherShop(one, other) && !isList) return false;
+  const isOfDay = one.day === other.day;
+  // A siphon and two hoses may both have cost 600 ₽, and so may a filter the day after.
+  const [first, ...more] = [one, other].flatMap(({materials}) => materials);
+  const isSameLine = more.some(
+    ({key, qty}) => key === first!.key || (qty === first!.qty && (isOfDay || qty !== 1)),
   );
+  if (more.length === 1 && !isSameLine) return false;
+  const isOfSum = isOfSameSum(one, other);
+  if (!isOfDay) return isOfSum && isOnPaper(one, other);
+  const isPart = (part: Bought, whole: Bought) =>
+    holdsAll(whole, part) || holdsFigures(whole, part);
+  return isOfSum || isPart(one, other) || isPart(other, one);
 }
 
 export const daysBetween = ({day}: Bought, other: Bought) =>
