@@ -241,6 +241,14 @@ test.each<[string, [card: string, qty: number, price: number][]]>([
   expect(repeatedEntries(db)).toEqual([]);
 });
 
+test('what runs short is bought again in the next shop, and no repeat of noon’s receipt', () => {
+  const {cable, input, roads, book, found} = pocket();
+  book(roads.photo(), input());
+  const items = [{material_id: cable, qty: 30, price: 20_00}];
+  expect(found(null, input({items}))).not.toBeNull();
+  expect(found(null, input({items, supplier: 'Рынок'}))).toBeNull();
+});
+
 test('asks about what was typed before its price was known', () => {
   const {input, book, found} = pocket();
   const items = input().items.map(line => ({...line, price: 0}));
@@ -363,6 +371,11 @@ test.each<[string, Partial<PurchaseInput>, boolean]>([
   ['a round sum and no material', {items: [line('box', 2, 650_00)]}, true],
   ['more of a material for another sum', {items: [line('tape', 2, 450_00)]}, false],
   ['other material for another sum', {items: [line('box', 2, 450_00)]}, false],
+  [
+    'a list of other material for a round sum',
+    {items: [line('tape', 10, 50_00), line('box', 4, 200_00)]},
+    false,
+  ],
   ['a round sum in another shop', {supplier: 'Рынок', items: [line('box', 2, 650_00)]}, true],
 ])('a purchase that was told with %s is asked about at its paper', (_, told, isAsked) => {
   const {db, deps, cable, tape, material, input, roads, book} = pocket();

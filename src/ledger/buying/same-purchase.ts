@@ -104,12 +104,13 @@ const printedAs = (told: BoughtMaterial, printed: readonly BoughtMaterial[]) =>
   printed.find(({key}) => key === told.key) ??
   printed.find(other => isPrintedAs(told, other) || isOfOneSum(told, other));
 
-/** Half of it is enough; what another day had has to be there in about its quantity. */
+/** Half of it is enough; what another day or shop had has to be there in about its quantity. */
 function isOnPaper(told: Bought, paper: Bought): boolean {
   const shared = told.materials.filter(one => {
     const there = printedAs(one, paper.materials);
     if (!there || there.key !== one.key) return Boolean(there);
-    if (told.day !== paper.day) return isAboutSame(one.qty, there.qty);
+    const isOther = told.day !== paper.day || isOfOtherShop(told, paper);
+    if (isOther) return isAboutSame(one.qty, there.qty);
     // One bag for one object, and a lorry for another.
     return samePlace(told.place, paper.place) || !isFarOff(one.qty, there.qty);
   });
@@ -177,12 +178,12 @@ function mayBePaperOf(paper: Bought, told: Bought): boolean {
   const later = daysSince(told.day, localNoon(paper.day));
   // What each shop sells for each object may be alike.
   const isOther = isOfOtherShop(told, paper) && !samePlace(told.place, paper.place);
-  // Nobody rounds the sum of a paper that is printed days later.
-  const isRounded = later <= 1 || !paper.isDated;
+  const isOfMaterial = isOnPaper(told, paper) || isMostlyTold(paper, told);
+  // Nobody rounds the sum of a paper that is printed days later, or of a list that has nothing of it.
+  const isRounded = (later <= 1 || !paper.isDated) && (isOfMaterial || told.materials.length === 1);
   const isOfSum =
     isOfSameSum(told, paper) ||
     (isRounded && told.sums.some(sum => paper.sums.some(printed => isAboutSame(sum, printed))));
-  const isOfMaterial = isOnPaper(told, paper) || isMostlyTold(paper, told);
   return [Math.abs(later) <= 1 && !isOther, isOfSum, isOfMaterial].filter(Boolean).length > 1;
 }
 
