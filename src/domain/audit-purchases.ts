@@ -50,6 +50,10 @@ function sumMismatch(purchase: AuditPurchase): AuditFinding[] {
 
 const outlierId = (purchaseId: string, materialId: string) => `outlier:${purchaseId}:${materialId}`;
 
+/** A card of which one price was called right may stand for parts of several; a digit too many is still an error. */
+const isLikeAccepted = (price: Money, accepted: Money) =>
+  Math.max(price, accepted) < Math.min(price, accepted) * 5;
+
 function priceOutlier(
   {id, object_id}: AuditPurchase,
   price: Money,
@@ -60,7 +64,7 @@ function priceOutlier(
 ): AuditFinding[] {
   const deviation = priceDeviation(price, usual);
   if (!material || deviation === null) return [];
-  const isAccepted = (one: Money) => accepted.some(known => !priceDeviation(one, [known]));
+  const isAccepted = (one: Money) => accepted.some(known => isLikeAccepted(one, known));
   if ((usual.length > 1 ? usual : [price]).some(isAccepted)) return [];
   const {from, by} = deviation;
   const {name, unit} = material;

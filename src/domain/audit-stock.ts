@@ -23,7 +23,8 @@ export function materialTwins(all: AuditData['materials']): AuditFinding[] {
       title: `Похоже, один материал: «${a.name}» и «${b.name}»`,
       detail:
         'Названия разные, а слова и размеры совпадают. Если это одно и то же, откройте карточку и внизу нажмите «Объединить с другим материалом».',
-      target: {screen: 'material', id: a.id},
+      // What is joined there goes into the other one, which is to be the card in use.
+      target: {screen: 'material', id: a.refs < b.refs ? a.id : b.id},
     })),
   ];
 }

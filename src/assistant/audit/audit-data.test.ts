@@ -267,6 +267,9 @@ describe('what the audit looks over', () => {
     expect(found()).toEqual([]);
     buy(paper, 6, 95_00);
     expect(found()).toEqual([expect.stringContaining('В закупке 95 ₽, обычная 5 600 ₽')]);
+    // Another part of the same card.
+    buy(paper, 6, 2100_00);
+    expect(found()).toHaveLength(1);
   });
 
   it.each([

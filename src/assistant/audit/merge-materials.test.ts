@@ -41,6 +41,16 @@ describe('two materials become one', () => {
     expect(listMaterials(db)).toMatchObject([{id: keep, unit: 'м'}]);
   });
 
+  it('from the card that came later, and with the stock at which the other one ran short', () => {
+    const {db, deps, material, buy} = openBooks();
+    const used = material({name: 'Сифон бутылочный', unit: 'шт', low_stock_threshold: 10});
+    buy(used, 12, 300_00);
+    const again = material({name: 'Бутылочный сифон', unit: 'шт'});
+    expect(auditFindings(db)).toMatchObject([{target: {screen: 'material', id: again}}]);
+    mergeMaterials(db, again, used, deps);
+    expect(listMaterials(db)).toMatchObject([{id: again, low_stock_threshold: 10}]);
+  });
+
   it('with their stock at every place, own and customer parts apart', () => {
     const {db, object, buy, at, card, keep, drop, merge} = openPair();
     const site = object();

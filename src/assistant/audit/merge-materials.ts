@@ -120,6 +120,7 @@ function mergeCards(tx: Database, keep: Material, drop: Material, now: string): 
     avg_price: mergedAverage(ownStock(keep), ownStock(drop)),
     merged_at: now,
     bill_price: keep.bill_price ?? drop.bill_price,
+    low_stock_threshold: keep.low_stock_threshold ?? drop.low_stock_threshold,
     updated_at: now,
   });
   changeRow(tx, materials, drop.id, {
