@@ -129,6 +129,9 @@ test('so is a digit too many in the sum of one of several bills, and the whole o
   payment(object_id, 20_000_00 - slip.amount);
   const bills = [28_000_00, 14_000_00, 8_000_00];
   expect(bills.map(amount => owedInstead(db, {...op, amount}))).toEqual([22_000_00, null, null]);
+  // The first one rounded up leaves little of the second paid.
+  payment(object_id, 8_040_50);
+  expect(owedInstead(db, {...op, amount: 14_000_00})).toBeNull();
 });
 
 test('money given back is no advance any more, and the payment tells of it', () => {

@@ -178,7 +178,7 @@ export function owedInstead(
     isSwapped(amount, sums) ||
     sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount)) ||
     (!sums.includes(amount) &&
-      bills.some(({total, rest}) => total === amount && rest + before < total));
+      bills.some(({total, rest}) => total === amount && isWorthReminding(total - rest - before)));
   const isAhead = isToldAsAdvance({category, note});
   const isMore = isMistyped || (!isAhead && amount > SEVERAL_TIMES * owed && amount > due);
   // «Отдали тридцать» is said of thousands, and may be entered so.
