@@ -407,7 +407,7 @@ it('asks whether the last two hundred roubles were let go, and no longer once th
   expect(told()).toEqual([]);
 });
 
-it('asks whether rests of round sums were let go once they come to a hundred roubles together', () => {
+it('asks of each rest of a round sum whether it was let go', () => {
   const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const board = priced('Щит', 1_060_00);
   const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
@@ -419,5 +419,5 @@ it('asks whether rests of round sums were let go once they come to a hundred rou
     createCashOp(db, {...payment, amount: 1_000_00, object_id: site, report_id}, deps);
     return whatWaits(db, site, TODAY).filter(({text}) => text.includes('простили')).length;
   });
-  expect(told).toEqual([0, 2]);
+  expect(told).toEqual([1, 2]);
 });

@@ -173,9 +173,12 @@ function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {
   return [{text, way: reportsWay(objectId)}];
 }
 
-/** A bill that needs a new version will have another rest. */
+/**
+ * Home counts the smallest rest as owed until it is forgiven. A bill that needs a new version will have another one, and
+ * a crew forgives its owner none.
+ */
 function perhapsForgiven(db: Database, objectId: string, never: NeverBilled): Waiting[] {
-  if (!isWorthReminding(never.due - never.received)) return [];
+  if (isBrigadeObject(db, objectId)) return [];
   const payments = reportPayments(db, objectId);
   return readReportsInForce(db, [objectId]).flatMap(report => {
     const payment = payments.get(report.id)!;
