@@ -319,7 +319,7 @@ test.each<[string, (site: Site) => void]>([
     },
   ],
   ['a job was paid on the spot', s => (s.lay(10), s.pay(2000_00), s.close())],
-  ['a bill was paid in round sums', s => (s.lay(10.02), s.bill(), s.pay(2000_00), s.close())],
+  ['a bill was paid in whole roubles', s => (s.lay(10.002), s.bill(), s.pay(2000_00), s.close())],
 ])('nothing is advised where %s', (_, happens) => {
   const site = openSite();
   happens(site);
