@@ -1,6 +1,7 @@
 import fc from 'fast-check';
 import {expect, test} from 'vitest';
 import {
+  bookDay,
   formatDate,
   formatMonth,
   isIsoDate,
@@ -38,6 +39,13 @@ test.each([
   ['2024-03-10', false],
 ])('on 12 March 2026 the year of %s is in doubt: %s', (day, isDoubtful) => {
   expect(isYearDoubtful(day, new Date(2026, 2, 12, 18))).toBe(isDoubtful);
+});
+
+test.each([
+  [new Date(2026, 2, 1, 4, 59), '2026-02-28'],
+  [new Date(2026, 2, 1, 5), '2026-03-01'],
+])('the books are at %s on %s', (moment, day) => {
+  expect(bookDay(moment)).toBe(day);
 });
 
 test('a day is the day on the local calendar', () => {

@@ -69,9 +69,9 @@ export function localDay(timestamp: string): string {
 
 const NIGHT_MS = 5 * 3_600_000;
 
-/** Whoever tells his day after midnight calls it today. */
-export function toldOn(moment: string): string {
-  return localDay(new Date(Date.parse(moment) - NIGHT_MS).toISOString());
+/** The day that the books are at: whoever tells or types his day after midnight means the one that has ended. */
+export function bookDay(moment: string | Date): string {
+  return toIsoDate(new Date(new Date(moment).getTime() - NIGHT_MS));
 }
 
 /** Noon is the same day wherever clocks are put forward or back at night. */

@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {CalledAlso, Quantity} from '#/domain';
 import {
+  bookDay,
   countedOn,
   countsAs,
   dayFrom,
@@ -13,7 +14,6 @@ import {
   parseQty,
   qtyWithUnit,
   roundQty,
-  toldOn,
 } from '#/domain';
 import type {BuyRow, BuySide} from '#/ledger/buying/buy-list';
 import {addBuyItem, getBuyItem, setBuyDone, updateBuyItem} from '#/ledger/buying/buy-list';
@@ -53,7 +53,7 @@ const WEEKDAYS = [
 
 /** Lets the server understand «вчера» and «в пятницу». */
 export function voiceToday(now: Date): {today: string; weekday: string} {
-  const today = toldOn(now.toISOString());
+  const today = bookDay(now);
   return {today, weekday: WEEKDAYS[localNoon(today).getDay()]!};
 }
 

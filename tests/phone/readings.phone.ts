@@ -1,7 +1,7 @@
 import {beforeAll, expect, it, jest} from '@jest/globals';
 import {act, screen} from '@testing-library/react-native';
 import {AppState} from 'react-native';
-import {formatMonth} from '#/domain';
+import {formatDate, formatMonth, toIsoDate} from '#/domain';
 import {open, press, settle, startApp} from './app';
 import {fillBooks} from './filled-books';
 import {nativeSqlite} from './native-sqlite';
@@ -41,6 +41,11 @@ it.each([
   await act(pass);
   await settle();
   expect(screen.getByRole('button', {name: '2'})).toBeEnabled();
+
+  // What is typed at that hour was done on the day that has just ended.
+  await open('/cash/new');
+  const typedOn = formatDate(toIsoDate(dayOfNextMonth(1)));
+  expect(screen.getByLabelText('Дата').props.value).toBe(typedOn);
 });
 
 function returnToForeground(): void {

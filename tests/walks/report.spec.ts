@@ -127,7 +127,7 @@ test('a new report goes on with the draft that was forgotten, or begins after it
   await work(page, 2, 0, '2026-04-06');
   await page.goto(`/report/${id}`);
   await button(page, 'Новый отчёт').click();
-  await answer(page, 'Он продолжится по сегодня', 'Продолжить черновик');
+  await answer(page, 'Учёт с тех пор войдёт в него', 'Продолжить черновик');
   await expect(shown(page, '10.03.2026 - 07.04.2026')).toBeVisible();
   await expect(shown(page, '4 800 ₽').first()).toBeVisible();
   await page.goBack();

@@ -3,7 +3,7 @@ import type {AssistantProposal, MatchedLine, PulledWork} from '#/assistant/propo
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {lineAmount, roundMoney, roundQty, rublesToKopecks, toIsoDate, unitsAgree} from '#/domain';
+import {bookDay, lineAmount, roundMoney, roundQty, rublesToKopecks, unitsAgree} from '#/domain';
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
@@ -128,7 +128,7 @@ export function buyPrefill(
 export function receiptPrefill({
   lines,
   supplier,
-  doc_date = toIsoDate(new Date()),
+  doc_date = bookDay(new Date()),
 }: Pick<AssistantProposal<'receipt'>, 'lines' | 'supplier' | 'doc_date'>): ReceiptResult {
   return {
     supplier: supplier ?? null,

@@ -17,7 +17,7 @@ import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted, Title} from '#/ui/kit/Text';
-import {useToday} from '#/ui/workspace/context';
+import {useBookDay} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
@@ -66,7 +66,7 @@ type NewFormProps = FormProps & {
 /** A new payout, spread over the crew's unpaid reports. */
 export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) {
   const {objects, preset, debt, unbilled} = target;
-  const today = formatDate(useToday());
+  const today = formatDate(useBookDay());
   // The owner may have the sum in his hand already: unlike the rest it stays as the form opened.
   const [opened] = useState(() => startAmount(target));
   const [typed, setTyped] = useState<Partial<Typed>>({

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {formatDate, kopecksToInput, roundQty, toIsoDate} from '#/domain';
+import {bookDay, formatDate, kopecksToInput, roundQty} from '#/domain';
 import {lineAmountToStore} from '#/ledger/limits';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
@@ -49,7 +49,7 @@ export interface TypedEdit {
 }
 
 export function startEdit(req: OwnerRequest): TypedEdit {
-  const date = formatDate(req.date ?? toIsoDate(new Date()));
+  const date = formatDate(req.date ?? bookDay(new Date()));
   return {req, fields: {date, note: req.note ?? '', lines: startTexts(req)}};
 }
 

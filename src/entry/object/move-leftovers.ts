@@ -1,6 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {toIsoDate} from '#/domain';
+import {bookDay} from '#/domain';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
@@ -13,7 +13,7 @@ import {leftoverDialog} from './object-menu';
 /** Asks where the user's own material on the object goes, and moves it. */
 export function moveLeftovers(db: Database, objectId: string): void {
   const moveTo = (to: string | null, place: string) => {
-    const moved = moveAllFromObject(db, objectId, to, toIsoDate(new Date()), seedDeps);
+    const moved = moveAllFromObject(db, objectId, to, bookDay(new Date()), seedDeps);
     appAlert(
       'Остатки перемещены',
       moved > 0 ? `${place}: позиций ${moved}.` : 'Своего материала на объекте нет.',

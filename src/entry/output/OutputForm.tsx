@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {useCallback} from 'react';
-import {parseRuDate, toIsoDate} from '#/domain';
+import {bookDay, parseRuDate} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useNewObject} from '#/widgets/forms/created-object';
 import {intoLine} from '#/widgets/materials/created-material';
@@ -109,7 +109,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
 
   const typedJob = jobId ?? entry.jobId;
   const dropDraft = () => {
-    change(old => startOver(old, toIsoDate(new Date())));
+    change(old => startOver(old, bookDay(new Date())));
     entry.photos.forEach(uri => deleteUnusedPhoto(db, uri));
   };
   const leaveOut = ({growth, again}: RecordedWork) => {

@@ -10,7 +10,7 @@ import {findLive, findRow} from '#/db/find-row';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {LlmJobStatus} from '#/domain';
-import {groupBy, localDay} from '#/domain';
+import {bookDay, groupBy} from '#/domain';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {putInTrash} from '#/ledger/trash/trash';
@@ -165,7 +165,7 @@ export function isPackage(job: Job): boolean {
 /** The day on which it was said or photographed: without a network the answer may come days later. */
 export function capturedOn(job: Pick<Job, 'context_json' | 'created_at'>): string {
   const told = jobContext(job)?.ctx as {today?: string} | null | undefined;
-  return told?.today ?? localDay(job.created_at);
+  return told?.today ?? bookDay(job.created_at);
 }
 
 /** The day that is named in it, unless that was misread: none is later than the capture. */

@@ -7,6 +7,7 @@ import {packed} from '#/db/packed';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
+  bookDay,
   crewInNote,
   customerZone,
   dayFrom,
@@ -16,12 +17,10 @@ import {
   inLine,
   inQuotes,
   isAboutSame,
-  localDay,
   qtyWithUnit,
   roundQty,
   sumKopecks,
   summedQty,
-  toldOn,
   volumesKey,
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
@@ -88,7 +87,7 @@ const volumes = ({items, writeoffs}: Lines): Sums =>
 
 /** A day that is typed on a later one is told from memory; on the day itself each entry may be a further portion. */
 export const typedFromMemory = (work_date: string, now: string): string | undefined =>
-  work_date < localDay(now) ? now : undefined;
+  work_date < bookDay(now) ? now : undefined;
 
 const HABIT_DAYS = 7;
 
@@ -108,7 +107,7 @@ function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhe
   if (record.work_date === entered.work_date) {
     // With less of a work, what was told later on the same day is a further portion, whichever is booked first.
     const mayBeFurther =
-      said_at === undefined || (toldOn(toldAt) === toldOn(said_at) && (!isLater || told));
+      said_at === undefined || (bookDay(toldAt) === bookDay(said_at) && (!isLater || told));
     // A day that is dictated again may have grown.
     const [whole, part] = isLater ? [there, here] : [here, there];
     const isOfRoom = Boolean(customerZone(record.note) && customerZone(entered.note));

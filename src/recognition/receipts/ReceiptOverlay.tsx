@@ -1,6 +1,6 @@
 import {useState} from 'react';
 import type {Database} from '#/db/database';
-import {toIsoDate} from '#/domain';
+import {bookDay} from '#/domain';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {objectOfDay} from '#/ledger/feeds/journal';
 import {MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
@@ -90,7 +90,7 @@ export function ReceiptOverlay({
   );
   // The reminder that leads here speaks of the day's work.
   const [place, setPlace] = useState(() => {
-    const worked = later === '1' ? objectOfDay(db, toIsoDate(new Date())) : null;
+    const worked = later === '1' ? objectOfDay(db, bookDay(new Date())) : null;
     return objectId || (objects.some(({id}) => id === worked) ? worked : null);
   });
   const isPackage = mode === 'package';

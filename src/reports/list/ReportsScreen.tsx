@@ -75,7 +75,8 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     }
     if (draft) {
       const billed = reports.find(({id}) => id === draft.id)?.billed ?? 0;
-      const later = {from: draft.openSince ?? today, to: today};
+      const since = {from: draft.openSince ?? today, to: today};
+      const later = withoutBegunDay(db, objectId, since, new Date());
       const isMore = linesToBill(db, objectId, later).length > 0;
       return askToContinue(
         appAlert,

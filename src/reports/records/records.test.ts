@@ -130,6 +130,15 @@ describe('the next report', () => {
     expect(getReportHead(db, id)?.period_from).toBe('2026-03-02');
   });
 
+  it('that goes on in the morning leaves out the day that has only begun', () => {
+    const {db, deps, site, work, report} = open();
+    const id = report(site, ['2026-03-10', '2026-03-20']);
+    work(site, '2026-03-10', 100);
+    deps.at(new Date(`${TODAY}T08:30`).toISOString());
+    continueDraft(db, id, deps);
+    expect(getReportHead(db, id)?.period_to).toBe('2026-04-04');
+  });
+
   it('that goes on can be saved though its only record is of a day to come', () => {
     const {db, deps, site, work, report} = open();
     const id = report(site, ['2026-03-10', '2026-03-20']);

@@ -321,7 +321,9 @@ export function continueDraft(db: Database, id: string, deps: ServiceDeps): void
   const today = localDay(deps.now());
   // Before the first record there is nothing to bill, as once a mistyped month was put right.
   const isBegin = open && (open < begun || (!earlier?.last && open <= today));
-  saveReport(db, id, {period_from: isBegin ? open : begun, period_to: today}, deps);
+  const days = {from: isBegin ? open : begun, to: today};
+  const {from, to} = withoutBegunDay(db, object_id, days, new Date(deps.now()));
+  saveReport(db, id, {period_from: from, period_to: to}, deps);
 }
 
 /**

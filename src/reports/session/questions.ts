@@ -35,7 +35,7 @@ export function askToContinue(
   answers: {goOn: () => void; begin: ((since: string) => void) | null},
 ): void {
   const {goOn, begin} = answers;
-  const goesOn = openSince ? 'Он продолжится по сегодня, ваши' : 'Ваши';
+  const goesOn = openSince ? 'Учёт с тех пор войдёт в него, ваши' : 'Ваши';
   ask(
     'Есть неотправленный черновик',
     `${formatPeriod(period)}, ${formatRub(billed)}. ${goesOn} цены и строки останутся.`,

@@ -3,6 +3,7 @@ import type {ReactNode} from 'react';
 import {createContext, useContext, useEffect, useMemo, useState, useSyncExternalStore} from 'react';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {bookDay} from '#/domain';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {currentDay, watchDay} from './day';
 import {whileCurrent} from './while-current';
@@ -38,6 +39,11 @@ export function PersonalWorkspaceProvider({db, account = null, children}: Provid
 /** The local date. */
 export function useToday(): string {
   return useContext(TodayContext);
+}
+
+/** The day of a new record, until the user names another. */
+export function useBookDay(): string {
+  return useSyncExternalStore(watchDay, () => bookDay(new Date()));
 }
 
 /** Whatever reads the books also draws again on a new day, and with it all that it works out from the clock. */

@@ -7,7 +7,7 @@ import {isTyped} from '#/ui/forms/typed';
 import {sameData} from '#/ui/hooks/query-runs';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
-import {useToday, useWorkspaceDb} from '#/ui/workspace/context';
+import {useBookDay, useWorkspaceDb} from '#/ui/workspace/context';
 import type {FormState, Opened, ReadForm} from './form-state';
 import {followBooks, openForm} from './form-state';
 import {useEarlierInput, useUnfinishedForm} from './useUnfinishedForm';
@@ -42,7 +42,7 @@ export function useFollowedForm<Form extends Opened>(
   record?: string,
 ): FollowedForm<Form> | null {
   const db = useWorkspaceDb();
-  const today = useToday();
+  const today = useBookDay();
   const closing = useClosing();
   const earlier = useEarlierInput<Pick<FormState<Form>, 'start' | 'fields' | 'today'>>(record);
   const [state, setState] = useState(() => {
