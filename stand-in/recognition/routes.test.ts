@@ -81,35 +81,29 @@ test('without a model nothing is recognised', async () => {
   expect((await ask('assistant-voice', {}, ['audio', CLIP])).status).toBe(503);
 });
 
-test('dictated work gets its prices from the context or the speaker, and only real days', async () => {
+test('dictated work gets its prices from the context or the speaker, and keeps a sum that was told', async () => {
   const {standIn, ask} = await setUp();
-  const said = {work_name: 'Розетка', qty: 2.5, unit: 'шт', price: 1, amount: 1, confidence: 1};
+  const said = {work_name: 'Розетка', qty: 2.5, unit: 'шт', price: 1, amount: 0, confidence: 1};
   const buy = {name: 'Клей', material_match: 'glue', qty: 1, unit: null, who: 'self', note: null};
-  const reading = (qty: number) => ({
+  standIn.model.script('voice_output', {
     transcript: '',
     items: [
-      {...said, qty, work_match: 'socket', spoken_price: 500},
+      {...said, work_match: 'socket', spoken_price: 500},
       {...said, work_match: 'invented', spoken_price: 500},
-      {...said, work_match: null, spoken_price: null},
+      {...said, work_match: null, spoken_price: null, amount: 4000_00},
     ],
     writeoffs: [],
     buys: ['2026-02-28', '2026-02-30'].map(due_date => ({...buy, due_date})),
     warnings: [],
   });
-  const dictate = () => ask('voice-output', {works, materials: [], norms: []}, ['audio', CLIP]);
-
-  standIn.model.script('voice_output', reading(2.5), reading(1e15));
-  expect((await dictate()).body).toMatchObject({
+  const context = {works, materials: [], norms: []};
+  expect((await ask('voice-output', context, ['audio', CLIP])).body).toMatchObject({
     items: [
-      {work_match: 'socket', price: 350, amount: 875},
-      {work_match: null, price: 500, amount: 1250},
-      {price: 0, amount: 0},
+      {work_match: 'socket', price: 350, amount: 0},
+      {work_match: null, price: 500, amount: 0},
+      {price: 0, amount: 4000_00},
     ],
     buys: [{material_match: null, due_date: '2026-02-28'}, {due_date: null}],
-  });
-  // More than money can hold: the phone asks about that line.
-  expect((await dictate()).body).toMatchObject({
-    items: [{qty: 1e15, price: 350, amount: 0}, {amount: 1250}, {}],
   });
 });
 

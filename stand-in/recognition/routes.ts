@@ -1,4 +1,3 @@
-import {lineAmount} from '#/domain';
 import {DOCUMENT_ANSWER_MS} from '#/server/client/waits';
 import {PriceImportContextSchema} from '#/server/formats/price-import';
 import type {ReceiptContext} from '#/server/formats/receipts';
@@ -9,7 +8,6 @@ import {
   VoiceOutputContextSchema,
   VoicePricesContextSchema,
 } from '#/server/formats/voice';
-import {totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {Family} from '../frame/family';
 import type {Form} from '../frame/incoming';
 import {readForm} from '../frame/incoming';
@@ -87,14 +85,12 @@ async function receiptPages(form: Form) {
   return (await uploads(form, 'images', RECEIPT_PAGES)).map(picture);
 }
 
-/** No price and no sum is the model's own. */
+/** No price is the model's own. `amount` stays: it holds what was told for all of a work. */
 function priced(reading: Reading<'voice_output'>, {works}: VoiceOutputContext) {
-  const items = reading.items.map(item => {
-    const price = works.find(({id}) => id === item.work_match)?.price ?? item.spoken_price ?? 0;
-    // The phone asks about a line that money can't hold.
-    const amount = totalOrNone(() => lineAmount(item.qty, price)) ?? 0;
-    return {...item, price, amount};
-  });
+  const items = reading.items.map(item => ({
+    ...item,
+    price: works.find(({id}) => id === item.work_match)?.price ?? item.spoken_price ?? 0,
+  }));
   return {...reading, items};
 }
 
