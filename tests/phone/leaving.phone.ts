@@ -170,7 +170,7 @@ it.each(Object.entries(FORMS).filter(([, {day}]) => day))(
     await fill(day!, '25.03.2062');
     await press('button', save!);
     expect(screen.getByText('Этот день ещё не наступил')).toBeTruthy();
-    await press('button', 'Вернуться');
+    await press('button', 'Исправить дату');
     await fill(`${day} - этот день ещё не наступил`, before);
     await goBack();
     if (isAsked()) await press('button', 'Уйти');

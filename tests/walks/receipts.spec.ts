@@ -96,7 +96,9 @@ test('lines that miss the printed total are asked about before they are booked',
   const price = page.getByLabel('Цена за ед., ₽');
   await button(page, 'Провести приход').click();
   await answer(page, /Дата чека верная\?.*26\.11\.2010/s, 'Исправить дату');
-  await page.getByLabel('Дата документа', {exact: true}).fill(typed(TODAY));
+  const date = page.getByLabel('Дата документа', {exact: true});
+  await expect(date).toBeFocused();
+  await date.fill(typed(TODAY));
   await button(page, 'Провести приход').click();
   const asked = /Сумма позиций 35\s000\s₽, а итог по чеку 3\s500\s₽/;
   await answer(page, asked, 'Исправить');
@@ -283,7 +285,10 @@ test('sacks are counted as kilos, and whoever goes back to count is asked once w
   await button(page, 'Провести приход').click();
   await answer(page, 'Похожая закупка уже проведена', 'Провести ещё раз');
   await answer(page, /«Грунтовка», 1 л: в чеке «шт»/, 'Пересчитать');
-  await line(page, 2).getByLabel('Кол-во, л').fill('10');
+  const litres = line(page, 2).getByLabel('Кол-во, л');
+  await expect(litres).toBeFocused();
+  await expect(litres).toBeInViewport();
+  await litres.fill('10');
   await book(page);
   expect((await booked(page)).stock).toEqual([
     ['Грунтовка', 10, 'л', 48_00],

@@ -112,7 +112,7 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await page.getByLabel('Сумма, ₽').fill('700');
   await page.getByLabel('Дата', {exact: true}).fill('13.03.2022');
   await exactly(page, 'Сохранить').click();
-  await answer(page, 'Дата верная?', 'Вернуться');
+  await answer(page, 'Дата верная?', 'Исправить дату');
   await page.getByLabel('Дата', {exact: true}).fill('13.03.2062');
   await expect(page.getByLabel('Дата - этот день ещё не наступил')).toBeVisible();
   await exactly(page, 'Сохранить').click();

@@ -27,16 +27,16 @@ export function askAboutDay(
   if (!day) return book();
   const now = new Date();
   const today = toIsoDate(now);
-  const ask = (title: string, effect: string, mend?: string) =>
+  const ask = (title: string, effect: string) =>
     askDespite(
       title,
       [`Указано ${formatDate(day)}, а сегодня ${formatDate(today)}. ${effect}`],
       {text: 'Сохранить всё равно', onPress: book},
-      {mend},
+      {mend: 'Исправить дату'},
     );
   if (day > today) ask('Этот день ещё не наступил', EFFECTS[booked]);
   else if (photographed && daysSince(day, localNoon(photographed)) > OLDEST_PAPER)
-    ask('Дата чека верная?', 'Расход войдёт в «Деньги» указанным днём.', 'Исправить дату');
+    ask('Дата чека верная?', 'Расход войдёт в «Деньги» указанным днём.');
   else if (isYearDoubtful(day, now)) ask('Год верный?', 'Запись войдёт в прошлый год.');
   else if (isEarly) ask('Дата верная?', 'Запись войдёт в тот месяц.');
   else book();

@@ -1,4 +1,5 @@
 import {attempt} from '#/ui/errors/show-error';
+import {focusNamed} from '#/ui/kit/screen-fields';
 import type {DialogButton} from './app-alert';
 import {appAlert} from './app-alert';
 
@@ -13,7 +14,7 @@ export interface Help {
   advice?: string;
   /** Lead to what speaks against it, or take it away. */
   ways?: readonly DialogButton[];
-  /** Says what to do in the form. */
+  /** Says what to do in the form, and leads to the field. */
   mend?: string;
 }
 
@@ -34,8 +35,9 @@ export function askDespite(
   }
   if (rehearse && !attempt(rehearse)) return;
   const message = advice ? [...doubts, advice] : doubts;
-  const back: DialogButton = {text: mend ?? 'Вернуться'};
-  if (!mend && ways.length > 0) back.style = 'cancel';
+  const back: DialogButton = mend
+    ? {text: mend, onPress: () => focusNamed(doubts.join(' '))}
+    : {text: 'Вернуться', style: ways.length > 0 ? 'cancel' : undefined};
   const answers: DialogButton[] = [back, ...ways, {...proceed, style: 'destructive'}];
   appAlert(title, message.join('\n\n'), answers, {cancelable: true});
 }

@@ -2,6 +2,7 @@ import type {Ref} from 'react';
 import {useContext, useEffect, useImperativeHandle, useRef, useState} from 'react';
 import type {TextInputProps} from 'react-native';
 import {StyleSheet, TextInput} from 'react-native';
+import {useLatest} from '#/ui/hooks/useLatest';
 import {fontOf, fs, TAP_MIN, type, useIsLight, usePalette} from '#/ui/theme';
 import {ScreenFieldsContext} from './screen-fields';
 
@@ -15,7 +16,11 @@ export function Input({ref, style, onFocus, onBlur, ...props}: InputProps) {
   const [focused, setFocused] = useState(false);
   const input = useRef<TextInput>(null);
   useImperativeHandle(ref, () => input.current as TextInput);
-  useEffect(() => (input.current ? fields?.join(input.current) : undefined), [fields]);
+  const latest = useLatest(props);
+  useEffect(
+    () => (input.current ? fields?.join(input.current, latest) : undefined),
+    [fields, latest],
+  );
 
   const {multiline, onSubmitEditing} = props;
   const isEmail = props.keyboardType === 'email-address';

@@ -1,3 +1,4 @@
+import {useFocusEffect} from 'expo-router';
 import type {ReactNode} from 'react';
 import {useEffect, useState} from 'react';
 import {RefreshControl, StyleSheet, useWindowDimensions, View} from 'react-native';
@@ -42,6 +43,7 @@ export function useScreenScroll({bottom, onRefresh}: ScreenOptions) {
   const [fields] = useState(() => new ScreenFields());
   const [refreshing, setRefreshing] = useState(false);
 
+  useFocusEffect(fields.comeToFront);
   useEffect(
     () => fields.keyboardMoved(pad > 0 ? window.height - pad - FIELD_MARGIN : null),
     [fields, pad, window.height],

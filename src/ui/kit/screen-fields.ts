@@ -1,13 +1,22 @@
+import type {RefObject} from 'react';
 import {createContext, useContext} from 'react';
+import type {TextInputProps} from 'react-native';
 import {TextInput} from 'react-native';
+import {figureNamed} from './named-figure';
 
 interface Scrolling {
   scrollTo: (to: {y: number; animated: boolean}) => void;
 }
 
+/** On the screen that the user has before him. */
+let focusInFront = (_question: string): void => {};
+
+/** Puts the cursor into the field whose figure a question names. */
+export const focusNamed = (question: string): void => focusInFront(question);
+
 /** The inputs of one screen: in view above the keyboard, and in the order Enter walks them. */
 export class ScreenFields {
-  private readonly inputs = new Set<TextInput>();
+  private readonly inputs = new Map<TextInput, RefObject<TextInputProps>>();
   private scrollView: Scrolling | null = null;
   private offset = 0;
   /** Where the keyboard begins; none while there is no keyboard. */
@@ -36,14 +45,23 @@ export class ScreenFields {
     setTimeout(this.showFocused, 300);
   };
 
-  join(input: TextInput): () => void {
-    this.inputs.add(input);
+  readonly comeToFront = (): void => {
+    focusInFront = question => {
+      const fields = Array.from(this.inputs, ([input, {current}]) => ({...current, input}));
+      const named = figureNamed(question, fields);
+      // Its dialog gives the focus back first.
+      setTimeout(() => named?.input.focus(), 300);
+    };
+  };
+
+  join(input: TextInput, props: RefObject<TextInputProps>): () => void {
+    this.inputs.set(input, props);
     return () => this.inputs.delete(input);
   }
 
   /** Fields come and go while a form is filled in, so their order is read off the screen. */
   async leave(input: TextInput): Promise<void> {
-    const places = await Promise.all([...this.inputs].map(placeOf));
+    const places = await Promise.all([...this.inputs.keys()].map(placeOf));
     places.sort((a, b) => a.y - b.y || a.x - b.x);
     const next = places[places.findIndex(place => place.input === input) + 1];
     if (next && this.inputs.has(input)) next.input.focus();
@@ -55,7 +73,7 @@ export class ScreenFields {
     if (visibleBottom === null) return;
     // The screens underneath hear of the keyboard too, and must keep their place.
     const focused: unknown = TextInput.State.currentlyFocusedInput();
-    const own = [...this.inputs].find(input => input === focused);
+    const own = [...this.inputs.keys()].find(input => input === focused);
     own?.measureInWindow((_x, y, _width, height) => {
       const overlap = y + height - visibleBottom;
       if (overlap > 0) this.scrollView?.scrollTo({y: this.offset + overlap, animated: true});

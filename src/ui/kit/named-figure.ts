@@ -1,0 +1,24 @@
+interface Figure {
+  'aria-label'?: string;
+  value?: string;
+}
+
+const closeUp = (text: string): string => text.replace(/\s/g, '');
+
+/** The field with the first figure that a question names: «Указано 04.02.2026», «12 м²» of «Объём, м²». */
+export function figureNamed<Field extends Figure>(
+  question: string,
+  fields: readonly Field[],
+): Field | undefined {
+  // Names of materials are full of figures.
+  const text = closeUp(question.replace(/«[^»]*»/g, ' '));
+  const figures = [...text.matchAll(/\d+(?:[.,]\d+)*/g)];
+  return figures
+    .flatMap(({0: figure, index}) =>
+      fields.filter(({value = '', 'aria-label': label = ''}) => {
+        const [unit = ''] = /(?<=, )\S+$/.exec(label) ?? [];
+        return closeUp(value) === figure && text.startsWith(unit, index + figure.length);
+      }),
+    )
+    .at(0);
+}
