@@ -40,6 +40,7 @@ import {
   unheededPrices,
   unitToAdd,
   workToAdd,
+  writtenOff,
 } from './draft';
 import {withWriteoff} from './followed-writeoffs';
 
@@ -264,6 +265,25 @@ test('told material takes the card that he has gone to enter it with, and none l
   expect(taken()).toBeNull();
   const card = material({name: 'УЗО', unit: 'шт'});
   expect(taken()).toBe(card);
+});
+
+test.each([
+  ['once what he bought for it is booked', 'Розетка', 12, ['Розетка']],
+  ['on the card that it was booked on', 'Розетка Werkel', 12, ['Розетка Werkel']],
+  ['not while there is less of it', 'Розетка', 11, []],
+])('sockets that he has put in are written off %s', (_, name, qty, taken) => {
+  const {db, deps, house, socket, material, buy, dictate} = openToldDays();
+  const old = material({name: 'Розетка Legrand', unit: 'шт'});
+  buy(old, 3, 300_00);
+  const used: Told = [['', 12, {material_name: 'Розетка', unit: 'шт', reason: 'поставил'}]];
+  const {job, start} = dictate(`${TODAY}T15:00:00.000Z`, [[socket, 12]], used)();
+  const shown = (draft = openDictation(db, job.id)!.start) =>
+    writtenOff(draft).map(line => listMaterials(db).find(({id}) => id === line.material_id)?.name);
+  expect(shown(start)).toEqual([]);
+  storeDraft(db, job.id, start, deps);
+  deps.at(`${TODAY}T16:00:00.000Z`);
+  buy(material({name, unit: 'шт'}), qty, 180_00, house);
+  expect(shown()).toEqual(taken);
 });
 
 test('sacks that were told with their purchase are counted by it, unless he has counted them himself', () => {

@@ -14,6 +14,7 @@ import {
   parseRubles,
   roundQty,
   roomKey,
+  similarMaterials,
 } from '#/domain';
 import {wantedSince} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -36,12 +37,20 @@ import {getObject} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
 import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import {lyingFor} from '#/ledger/stock/lying-stock';
+import {availableForObject} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
 import {cardMeant, workCandidates} from '#/recognition/matching';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {pendingDelete} from '#/ui/undo/pending-delete';
-import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import type {
+  LiveLists,
+  VoiceConfirmDraft,
+  VoiceLine,
+  VoiceWorkLine,
+  VoiceWriteoffLine,
+} from './draft';
 import {atPricesNow, included, isConfirmDraft, isWholeRecord, recognisedDraft} from './draft';
 import {withWorks} from './followed-writeoffs';
 
@@ -107,6 +116,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     listed: wantedSince(db, job.created_at),
     objectId: object.id,
     packOf: (id: string) => boughtPack(db, id),
+    inStock: inStockOn(db, object.id),
   };
   const told = recognisedDraft(result, lists, capturedOn(job));
   const fresh = withWorks(db, {...told, items: []}, told.items, object.id);
@@ -132,6 +142,16 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }
 
+/** «Четырнадцать розеток поставил»: of several that may be meant it is what was brought to the object. */
+const inStockOn =
+  (db: Database, objectId: string): LiveLists['inStock'] =>
+  ({qty, ...said}, meant) => {
+    if (meant && availableForObject(db, meant.id, objectId) >= qty) return meant;
+    const lying = lyingFor(db, objectId, {...said, id: ''}, {alike: similarMaterials});
+    const [only = null, ...others] = lying.filter(one => one.qty >= qty);
+    return others.length === 0 ? only : null;
+  };
+
 /** What is corrected may stand on another object only. */
 function workAnywhere(db: Database, {work_name}: {work_name: string}): string | null {
   const {id, name, unit} = workTypes;
@@ -148,6 +168,7 @@ function workAnywhere(db: Database, {work_name}: {work_name: string}): string | 
 /** What he went to enter has got its card by now, and tells what its sacks hold. */
 function withCard(line: VoiceWriteoffLine, fresh: readonly VoiceWriteoffLine[]): VoiceWriteoffLine {
   const now = fresh.find(({key}) => key === line.key);
+  if (line.isLacking) return now ?? line;
   if (!now?.material_id || ![null, now.material_id].includes(line.material_id)) return line;
   const {material_id, unit, qty, reason} = now;
   const isCounted = line.isTyped || unit === line.unit;

@@ -100,6 +100,8 @@ export interface VoiceWriteoffLine extends VoiceLine {
   insteadOf?: readonly TakenByNorm[];
   /** The works for which the quantity was said or typed, once they are others. */
   qtyFor?: readonly WorkVolume[];
+  /** He has put it in, but there isn't as much of it: the customer's own, or bought and not booked yet. */
+  isLacking?: boolean;
 }
 
 /** What no dictated day books, by the answer's name for it. */
@@ -152,7 +154,7 @@ const isInUse = ({preset_key, avg_price, stock_qty}: UsableCard): boolean =>
   !preset_key || Boolean(avg_price) || Boolean(stock_qty);
 
 /** What there is to choose from now; the result names what there was at the recording. */
-interface LiveLists {
+export interface LiveLists {
   works: readonly {id: string; price: Money}[];
   materials: readonly UsableCard[];
   buyable: readonly (CalledAlso & {id: string; unit: string})[];
@@ -161,6 +163,11 @@ interface LiveLists {
   objectId?: string;
   /** What a pack of a material holds that has no size in its name. */
   packOf: (materialId: string) => Quantity | null;
+  /** What he has put in, where there is as much of it: `meant` is the card of that name. */
+  inStock?: (
+    said: {name: string; unit: string; qty: Quantity},
+    meant: UsableCard | null,
+  ) => UsableCard | null;
 }
 
 const FREE =
@@ -182,7 +189,7 @@ const sumTold = ({qty, price, amount}: Record<'qty' | 'price' | 'amount', number
 
 export function recognisedDraft(
   result: VoiceOutputResult,
-  {works, materials, buyable, listed, objectId, packOf}: LiveLists,
+  {works, materials, buyable, listed, objectId, packOf, inStock}: LiveLists,
   recordedOn: string,
 ): VoiceConfirmDraft {
   // «Ламинат и плинтус за всё пятнадцать тысяч» is the price of neither.
@@ -239,7 +246,11 @@ export function recognisedDraft(
     const {material: like} = matchMaterial(material_name, [...inUse, ...anew]);
     const only = inUse.find(card => card === like) ?? null;
     // The line shows what was said and what is taken for it; another line may have it already.
-    const card = named[key] ?? (named.includes(only) ? null : only);
+    const meant = named[key] ?? (named.includes(only) ? null : only);
+    // «Четырнадцать розеток поставил»: the customer's own are on no stock.
+    const isPutIn = !used.is_correction && /^постав/i.test(reason);
+    const card =
+      isPutIn && inStock ? inStock({...inPieces(used), name: material_name}, meant) : meant;
     const counted = (said: {qty: Quantity; unit: string}) =>
       card ? countedOn(card, said, () => packOf(card.id)) : said;
     const {qty, unit} = counted(used);
@@ -249,6 +260,7 @@ export function recognisedDraft(
       key,
       // Without a match, too: the booking asks for the material, as it does for a work. What the customer gave is 0.
       include: !used.is_correction && (used.qty > 0 || /^назва/i.test(reason)),
+      ...(isPutIn && !card && {isLacking: true}),
       ...(used.is_correction && {corrects: {was}}),
       ...(used.is_total && {isTotal: true}),
       ...(used.room && {room: used.room}),
@@ -376,9 +388,9 @@ export function writtenOff({writeoffs}: Pick<VoiceConfirmDraft, 'writeoffs'>): V
 export const isByNorm = ({normOf, isTyped}: VoiceWriteoffLine): boolean =>
   normOf !== undefined && !isTyped;
 
-/** Its norm asks for nothing at the works as they are. */
+/** Its norm asks for nothing at the works as they are, or there is none of it. */
 export const isIdle = (line: VoiceWriteoffLine): boolean =>
-  isByNorm(line) && readQty(line.qty).value === 0;
+  line.isLacking || (isByNorm(line) && readQty(line.qty).value === 0);
 
 /** Something is worked or written off on its day. */
 export function hasWork(draft: VoiceConfirmDraft): boolean {
