@@ -191,6 +191,18 @@ test.each([
   expect(siteOfMoney(db, 'bought', {words}, {id: home})?.id).toBe(isHers ? other : home);
 });
 
+test.each([
+  ['В магазине щит взял', false],
+  ['взял щит в строительном магазине', false],
+  ['бухту вернул в магазин', false],
+  ['взял щит для магазина', true],
+  ['взял щит на Магазин', true],
+])('«%s» is for the customer’s shop: %s', (words, isShops) => {
+  const {db, object} = openWorkBooks();
+  const [home, shop] = [object('Дом в Сосновке'), object('Магазин на Мира')];
+  expect(siteOfMoney(db, 'bought', {words}, {id: home})?.id).toBe(isShops ? shop : home);
+});
+
 test('what was spent stays on the object, whoever is called like him that got it', () => {
   const {db, deps, object} = openWorkBooks();
   const home = object('Дом', {customer_name: 'Анна'});
