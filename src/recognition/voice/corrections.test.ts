@@ -737,6 +737,15 @@ test.each([
   },
 );
 
+test('one of two cables that were laid as one work is corrected by its own figure', () => {
+  const {db, socket, cable, tape, dictate, book} = openToldDays();
+  book(dictate('2026-03-07T17:00:00.000Z', [[socket, 20]], [])());
+  book(dictate('2026-03-08T17:00:00.000Z', [[socket, 75]], [[cable, 40], [tape, 35]])()); // prettier-ignore
+  const wrong = {is_correction: true, was_qty: 35};
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 25, wrong]], [[tape, 25, wrong]])();
+  expect(toldBefore(db, day, day.start.items[0]!).clear).toMatchObject({qty: 75, is: {qty: 65}});
+});
+
 test('material that was told in portions leads to each of them, which opens with the new figure', () => {
   const {db, deps, socket, cable, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [[cable, 2]])());

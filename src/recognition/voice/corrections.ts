@@ -78,7 +78,8 @@ function isInPacks(db: Database, line: ToldLine): boolean {
 }
 
 /** What a correction says, whichever record it speaks of. */
-function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: ToldLine) {
+function saidIn(db: Database, dictation: Dictation, line: ToldLine) {
+  const {object, result, start, isCrewObject} = dictation;
   const {room: wrongRoom = null, day: wrongDay = null} = line.corrects ?? {};
   const isUncounted = isInPacks(db, line);
   const was = isUncounted ? null : (line.corrects?.was ?? null);
@@ -94,6 +95,10 @@ function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: T
   return {
     was,
     isTotal: line.isTotal === true,
+    /** «Полтора было не 35, а 25», of two cables that were laid as one work. */
+    used: start.writeoffs
+      .filter(other => was && other.corrects?.was === was && other.qty === line.qty)
+      .flatMap(other => toldSoFar(db, dictation, other)),
     qty: isWhole || isUncounted ? 0 : correctedQty(line),
     spoken,
     inBooks: {
@@ -134,7 +139,8 @@ function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   const isOfDays = isTotal || (inBooks.room && one.room && !inBooks.day);
   const isOfRoom = (other: ToldSoFar) => isSameRoom(other.room, one.room);
   const ofDays = (isOfDays ? there : ofDay).filter(isOfRoom);
-  const sums = [[one], ofDay.filter(isOfRoom), ofDays, ofDay].map(totalQty);
+  const used = said.used.filter(({id}) => id === one.id).map(other => [other]);
+  const sums = [...used, [one], ofDay.filter(isOfRoom), ofDays, ofDay].map(totalQty);
   // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
   const stood = was ?? (spoken === null ? null : qty);
   const hasFigure = stood !== null && sums.includes(stood);
