@@ -106,37 +106,44 @@ test('as much for another object, told in the same breath, is no repeat, but the
 
 const DAY = '2026-03-10';
 
-test.each<[string, sum: number | null, cans: number, docDate: string, isOver: boolean]>([
+test.each<
+  [string, sum: number | null, cans: number, docDate: string, isOver: boolean, corrects?: boolean]
+>([
   ['with all of it', null, 10, DAY, true],
   ['for the sum that he told', 2800_00, 10, DAY, true],
   ['for another sum', 1400_00, 10, DAY, false],
   ['with fewer', null, 1, DAY, false],
   ['with a part of it', null, 0, DAY, false],
   ['of another day', null, 10, '2026-03-09', false],
-])('a told purchase is over once a receipt is booked %s', (_, sum, cans, docDate, isOver) => {
-  const {db, deps, object, material} = openBooks();
-  const [object_id, paint] = [object(), material({name: 'Краска', unit: 'л'})];
-  const bucket = {name: 'Краска', material_match: paint};
-  const items = [
-    receiptItem({...bucket, qty: 1, unit: 'ведро', price: null}),
-    receiptItem({name: 'Грунт', qty: 2, unit: 'канистра', price: null}),
-  ];
-  const [words, now] = [
-    'ведро краски и две канистры грунта, чек сфоткаю',
-    {created_at: deps.now()},
-  ];
-  const said = {...now, result_json: null};
-  const told = boughtApart(db, said, {words, sum, items}, {object_id, date: DAY}, deps);
-  const printed = [
-    receiptItem({...bucket, qty: 9, unit: 'л', price: 305_00}),
-    ...(cans ? [receiptItem({name: 'Грунт глубокий', qty: cans, price: 5_00})] : []),
-  ];
-  const read = {...RECEIPT, items: printed};
-  const receipt = addReadJob(db, now, {...RECEIPT_JOB, object_id}, read, deps);
-  const {fields} = openForm(readReceipt(db, openJobReceipt(receipt)!), DAY)!;
-  postJobReceipt(db, receipt.id, receiptInput({...fields, docDate}, 'document'), deps);
-  expect(getJob(db, told.id)!.deleted_at !== null).toBe(isOver);
-});
+  ['of what it corrects in another one', null, 10, DAY, false, true],
+])(
+  'a told purchase is over once a receipt is booked %s',
+  (_, sum, cans, docDate, isOver, is_correction) => {
+    const {db, deps, object, material} = openBooks();
+    const [object_id, paint] = [object(), material({name: 'Краска', unit: 'л'})];
+    const bucket = {name: 'Краска', material_match: paint};
+    const items = [
+      receiptItem({...bucket, qty: 1, unit: 'ведро', price: null, is_correction}),
+      receiptItem({name: 'Грунт', qty: 2, unit: 'канистра', price: null}),
+    ];
+    const [words, now] = [
+      'ведро краски и две канистры грунта, чек сфоткаю',
+      {created_at: deps.now()},
+    ];
+    const said = {...now, result_json: null};
+    const told = boughtApart(db, said, {words, sum, items}, {object_id, date: DAY}, deps);
+    const printed = [
+      receiptItem({...bucket, qty: 9, unit: 'л', price: 305_00}),
+      ...(cans ? [receiptItem({name: 'Грунт глубокий', qty: cans, price: 5_00})] : []),
+    ];
+    const read = {...RECEIPT, items: printed};
+    const goesTo = is_correction ? null : object_id;
+    const receipt = addReadJob(db, now, {...RECEIPT_JOB, object_id: goesTo}, read, deps);
+    const {fields} = openForm(readReceipt(db, openJobReceipt(receipt)!), DAY)!;
+    postJobReceipt(db, receipt.id, receiptInput({...fields, docDate}, 'document'), deps);
+    expect(getJob(db, told.id)!.deleted_at !== null).toBe(isOver);
+  },
+);
 
 test.each([
   ['на Лермонтова', null, 'Лермонтова 7'],

@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {amountOf, isAboutSame, isFuel, isTool, sumKopecks, totalQty} from '#/domain';
+import {amountOf, isAboutSame, isFuel, isTool, mapById, sumKopecks, totalQty} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase, enterExpenses} from '#/ledger/buying/purchases';
 import {confirmJob, discardJob, getJob, jobFiles, listJobs} from '#/ledger/jobs/jobs';
@@ -144,22 +144,22 @@ function closeTold(
   {doc_date, object_id, items}: PurchaseInput,
   deps: ServiceDeps,
 ): void {
-  const names = new Map(listMaterials(tx).map(({id, name}) => [id, name]));
-  const linesOf = ({name, material_match}: ReceiptItem) =>
-    items.filter(({material_id, new_material}) =>
-      material_match
-        ? material_match === material_id
-        : namesThing(name, new_material?.name ?? names.get(material_id ?? '') ?? ''),
-    );
+  const cards = mapById(listMaterials(tx));
+  const isOf = ({name, material_match}: ReceiptItem, {material_id, new_material}: PurchaseLine) =>
+    material_match
+      ? material_match === material_id
+      : namesThing(name, (new_material ?? cards.get(material_id!))!.name);
   const isBooked = ({day, objectId, isReturn, result: {total, items: told}}: OpenedReceipt) => {
-    const lines = told.map(linesOf);
+    const isOther = day !== doc_date || (object_id && object_id !== objectId);
+    // What it changes in another purchase is yet to be put right there.
+    if (isOther || isReturn || told.some(one => one.is_correction)) return false;
+    const lines = told.map(one => items.filter(line => isOf(one, line)));
+    if (!lines.every(({length}) => length > 0)) return false;
     const sum = total ?? sumKopecks(told.map(({amount}) => amount));
     // Without a sum fewer sacks than he told are another purchase; a bucket is booked as its litres.
-    const isAll = sum
+    return sum
       ? isAboutSame(sum, amountOf([...new Set(lines.flat())]))
       : told.every(({qty}, at) => qty <= totalQty(lines[at]!));
-    const isThere = !isReturn && lines.length > 0 && lines.every(({length}) => length > 0);
-    return day === doc_date && (!object_id || object_id === objectId) && isThere && isAll;
   };
   for (const job of listJobs(tx, ['done'])) {
     const told = job.kind === 'voice_receipt' && openJobReceipt(job);
