@@ -80,16 +80,17 @@ function purchasesWith(db: Database, material: string, isReturn = false): Bought
     .all();
 }
 
+/** All that one place got on one day. */
+const boughtWith = ({day, place}: Pick<Bought, 'day' | 'place'>, known: readonly Bought[]) =>
+  totalQty(known.flatMap(one => (one.day === day && one.place === place ? {qty: one.was} : [])));
+
 /** Of what he names as the total of the day this much stands there, counted as he does. */
-export function boughtOfTotal(
+export const boughtOfTotal = (
   db: Database,
   {target, perPack}: ReceiptLine,
   day: string,
   place: PlaceId,
-): Quantity {
-  const known = purchasesWith(db, target).filter(one => one.day === day && one.place === place);
-  return totalQty(known.map(({was: qty}) => ({qty}))) / (perPack ?? 1);
-}
+): Quantity => boughtWith({day, place}, purchasesWith(db, target)) / (perPack ?? 1);
 
 /**
  * Of several purchases goods went back from one with so much, for that object, at the price he names, where so much still
@@ -135,7 +136,7 @@ export function correctionOf(
   const corrected = (found: Bought, is: Quantity): Correction => {
     const bySum = qty > 0 || isReturn ? 0 : nearestKopeck((line.paid ?? 0) / found.was);
     // The coil was shorter, and cost what was paid for it.
-    const isContent = !isReturn && is > 0 && qty > 0 && isMeasure(unitOf(line)) && !line.perPack;
+    const isContent = !isReturn && is > 0 && isMeasure(unitOf(line)) && !line.perPack;
     const pack = isContent ? countedPack(db, found.purchase, line.target) : null;
     // «Не двести метров, а триста», of two coils, is a third one.
     const isPaid = pack !== null && (pack === found.was || !Number.isInteger(is / pack));
@@ -155,12 +156,8 @@ export function correctionOf(
         ? {...now, is: qty, priced: said || now.price, isMisplaced}
         : {...now, is: now.was, priced: now.price, isMisplaced: isMisplaced && isElsewhere(now)};
     if (!left || !isCorrected(begun)) return begun;
-    return correctionOf(
-      db,
-      {...line, qty: qtyToInput(left), corrects: {isReturn, place}},
-      unit,
-      day,
-    );
+    const rest = {...line, qty: qtyToInput(left), corrects: {isReturn, place}};
+    return correctionOf(db, rest, unit, day);
   }
   const until = known.filter(one => one.day <= day);
   // Of equal parts for several objects it is the one that lies elsewhere.
@@ -174,13 +171,9 @@ export function correctionOf(
   }
   if (named && countsAs(unitOf(line), unit)) {
     const old = roundQty(named * (line.perPack ?? 1));
-    const sumWith = ({day, place}: Bought) =>
-      totalQty(
-        before.flatMap(one => (one.day === day && one.place === place ? {qty: one.was} : [])),
-      );
     // What was bought in two parts, or booked twice, he tells as one.
     const isMeant = (one: Bought) =>
-      one.was === old || (sumWith(one) === old && one.was + qty >= old);
+      one.was === old || (boughtWith(one, before) === old && one.was + qty >= old);
     const meant = before.filter(isMeant);
     // As much may have gone to another object on that day.
     const there = meant.filter(one => one.day === meant.at(-1)?.day && one.place === place);
