@@ -115,6 +115,16 @@ function returnedFrom(
   return likely.at(-1);
 }
 
+/** What a unit of it is to cost, where he has told no price. */
+function priceOf(db: Database, line: ReceiptLine, found: Bought, is: Quantity): Money {
+  if (line.paid && !readQty(line.qty).value) return nearestKopeck(line.paid / found.was);
+  const isContent = is > 0 && isMeasure(unitOf(line)) && !line.perPack;
+  const pack = isContent ? countedPack(db, found.purchase, line.target) : null;
+  // The coil was shorter, and cost what was paid for it. «Не двести метров, а триста», of two coils, is a third one.
+  const isPaid = pack !== null && (pack === found.was || !Number.isInteger(is / pack));
+  return isPaid ? nearestKopeck((found.was * found.price) / is) : found.price;
+}
+
 /**
  * Of several purchases it means the one of the quantity he names; where he names none, or none that the card can
  * count, the last.
@@ -127,25 +137,8 @@ export function correctionOf(
 ): Correction | null {
   const {purchase, was: named = null, isReturn, place, isMisplaced, left} = line.corrects ?? {};
   const qty = roundQty(readQty(line.qty).value ?? 0);
-  const paid = readAmount(line.price).value ?? 0;
-  const said = isReturn ? 0 : paid;
-  // «Клей я взял не в офис, а Оле» has no figures, and is no matter of them.
-  const isOfPlace = !isReturn && qty + paid + (line.paid ?? 0) === 0;
+  const said = readAmount(line.price).value ?? 0;
   const isElsewhere = (found: Bought) => !isReturn && Boolean(place) && found.place !== place;
-  // «Кабель был не по девяносто» leaves the quantity, and so does «вышел не на три тысячи»; most leave the price.
-  const corrected = (found: Bought, is: Quantity): Correction => {
-    const bySum = qty > 0 || isReturn ? 0 : nearestKopeck((line.paid ?? 0) / found.was);
-    // The coil was shorter, and cost what was paid for it.
-    const isContent = !isReturn && is > 0 && isMeasure(unitOf(line)) && !line.perPack;
-    const pack = isContent ? countedPack(db, found.purchase, line.target) : null;
-    // «Не двести метров, а триста», of two coils, is a third one.
-    const isPaid = pack !== null && (pack === found.was || !Number.isInteger(is / pack));
-    const old = isPaid ? nearestKopeck((found.was * found.price) / is) : found.price;
-    const figures = {is: qty > 0 ? is : found.was, priced: said || bySum || old};
-    // How many went back only he knows, where he has named no number.
-    const isOpen = isOfPlace || (isReturn && qty === 0);
-    return {...found, ...figures, isMisplaced: isOpen || isElsewhere(found)};
-  };
   const known = purchasesWith(db, line.target, isReturn);
   if (purchase) {
     const id = recordNow(db, 'purchase', purchase);
@@ -160,21 +153,31 @@ export function correctionOf(
     return correctionOf(db, rest, unit, day);
   }
   const until = known.filter(one => one.day <= day);
+  if (isReturn) {
+    const found = returnedFrom(db, line.target, until, {qty, price: said, at: place});
+    if (!found) return null;
+    const more = roundQty(found.was - qty);
+    const figures = {is: Math.max(0, more), priced: found.price, left: Math.max(0, -more)};
+    // How many went back only he knows, where he has named no number.
+    return {...found, ...figures, isMisplaced: qty === 0};
+  }
+  // «Клей я взял не в офис, а Оле» has no figures, and is no matter of them.
+  const isOfPlace = qty + said + (line.paid ?? 0) === 0;
+  const corrected = (found: Bought, changed: Quantity): Correction => {
+    // «Кабель был не по девяносто» leaves the quantity, and so does «вышел не на три тысячи».
+    const is = qty > 0 ? changed : found.was;
+    const priced = said || priceOf(db, line, found, is);
+    return {...found, is, priced, isMisplaced: isOfPlace || isElsewhere(found)};
+  };
   // Of equal parts for several objects it is the one that lies elsewhere.
   const astray = until.filter(one => isOfPlace && one.day === day && isElsewhere(one));
-  const before = [...until, ...astray];
-  const last = before.at(-1);
-  if (isReturn) {
-    const found = returnedFrom(db, line.target, before, {qty, price: paid, at: place});
-    const more = found ? roundQty(found.was - qty) : 0;
-    return found ? {...corrected(found, Math.max(0, more)), left: Math.max(0, -more)} : null;
-  }
+  const last = astray.at(-1) ?? until.at(-1);
   if (named && countsAs(unitOf(line), unit)) {
     const old = roundQty(named * (line.perPack ?? 1));
     // What was bought in two parts, or booked twice, he tells as one.
     const isMeant = (one: Bought) =>
-      one.was === old || (boughtWith(one, before) === old && one.was + qty >= old);
-    const meant = before.filter(isMeant);
+      one.was === old || (boughtWith(one, until) === old && one.was + qty >= old);
+    const meant = until.filter(isMeant);
     // As much may have gone to another object on that day.
     const there = meant.filter(one => one.day === meant.at(-1)?.day && one.place === place);
     const found = there.at(-1) ?? meant.at(-1);
