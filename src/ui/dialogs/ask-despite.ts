@@ -1,5 +1,5 @@
 import {attempt} from '#/ui/errors/show-error';
-import {focusNamed} from '#/ui/kit/screen-fields';
+import {focusNamed} from '#/ui/kit/named-figure';
 import type {DialogButton} from './app-alert';
 import {appAlert} from './app-alert';
 

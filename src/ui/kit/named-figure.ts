@@ -1,3 +1,13 @@
+/** On the screen that the user has before him. */
+let focusInFront = (_question: string): void => {};
+
+export function focusNamedBy(focus: typeof focusInFront): void {
+  focusInFront = focus;
+}
+
+/** Puts the cursor into the field whose figure a question names. */
+export const focusNamed = (question: string): void => focusInFront(question);
+
 interface Figure {
   'aria-label'?: string;
   value?: string;

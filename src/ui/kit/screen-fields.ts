@@ -2,17 +2,11 @@ import type {RefObject} from 'react';
 import {createContext, useContext} from 'react';
 import type {TextInputProps} from 'react-native';
 import {TextInput} from 'react-native';
-import {figureNamed} from './named-figure';
+import {figureNamed, focusNamedBy} from './named-figure';
 
 interface Scrolling {
   scrollTo: (to: {y: number; animated: boolean}) => void;
 }
-
-/** On the screen that the user has before him. */
-let focusInFront = (_question: string): void => {};
-
-/** Puts the cursor into the field whose figure a question names. */
-export const focusNamed = (question: string): void => focusInFront(question);
 
 /** The inputs of one screen: in view above the keyboard, and in the order Enter walks them. */
 export class ScreenFields {
@@ -46,12 +40,12 @@ export class ScreenFields {
   };
 
   readonly comeToFront = (): void => {
-    focusInFront = question => {
+    focusNamedBy(question => {
       const fields = Array.from(this.inputs, ([input, {current}]) => ({...current, input}));
       const named = figureNamed(question, fields);
       // Its dialog gives the focus back first.
       setTimeout(() => named?.input.focus(), 300);
-    };
+    });
   };
 
   join(input: TextInput, props: RefObject<TextInputProps>): () => void {
