@@ -365,6 +365,24 @@ test.each<[string, number | null, boolean]>([
   expect([Boolean(entered), Boolean(like)]).toEqual([isKnown, sum !== null && !isKnown]);
 });
 
+test.each([
+  ['пять мешков ротбанда и плёнку', null, true],
+  ['пять мешков ротбанда и плёнку', 3100_00, true],
+  ['пять мешков ротбанда и ведро', null, false],
+])(
+  '«%s», told with its cards and the sum %s, is what was bought at noon: %s',
+  (words, sum, isKnown) => {
+    const {db, deps, material} = openBooks();
+    const cards = ['Штукатурка гипсовая', 'Плёнка укрывная', 'Ведро'].map(name => material({name}));
+    const bought = cards.slice(0, 2).map(material_id => ({material_id, qty: 5, price: 310_00}));
+    createManualPurchase(db, {doc_date: DAY, items: bought}, deps);
+    const second = cards[words.endsWith('ведро') ? 2 : 1];
+    const items = [cards[0], second].map(material_match => ({name: 'как сказано', material_match}));
+    const told = answered({bought: [{words, sum, items}]});
+    expect(Boolean(toldMoney(db, told, 'bought', ON_SITE, {})[0]!.entered)).toBe(isKnown);
+  },
+);
+
 test.each<[string, ToldSum, boolean]>([
   ['by its sum', {words: 'взял в Петровиче на две триста', sum: 2300_00}, true],
   ['by its goods', {words: 'взял диф'}, true],

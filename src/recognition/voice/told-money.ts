@@ -142,27 +142,38 @@ function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[]
   );
 }
 
+interface Goods {
+  names: string;
+  /** Of the materials that are known. */
+  cards: readonly (string | null)[];
+}
+
 /** What it was spent on, as far as the books know. */
-function spentOn(db: Database, {purchase_id = null, note = '', parts}: Entered): string {
+function spentOn(db: Database, {purchase_id = null, note = '', parts}: Entered): Goods {
   const isBought = and(
     eq(purchaseItems.purchase_id, purchase_id ?? ''),
     parts && isOneOf(purchaseItems.material_id, parts),
     isNull(purchaseItems.deleted_at),
   );
   const bought = db
-    .select({name: materials.name})
+    .select({id: materials.id, name: materials.name})
     .from(purchaseItems)
     .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
     .where(isBought)
     .all();
-  return [note, ...bought.map(({name}) => name)].join(' ');
+  const names = [note, ...bought.map(({name}) => name)].join(' ');
+  return {names, cards: bought.map(({id}) => id)};
 }
 
 /** With a sum one of the goods tells enough, without it each has to be there. */
-function isSpentOn({words, sum}: ToldSum, goods: string): boolean {
-  const parts = words.split(/,|\sи\s/);
-  const isThere = (part: string) => namesThing(part, goods);
-  return sum ? parts.some(isThere) : parts.every(isThere);
+function isSpentOn({words, sum, items = []}: ToldSum, {names, cards}: Goods): boolean {
+  const isThere = (part: string) => namesThing(part, names);
+  const named = words.split(/,|\sи\s/).map(isThere);
+  // Painters call plaster «ротбанд».
+  const known = items.map(({name, material_match: id}) =>
+    id ? cards.includes(id) : isThere(name),
+  );
+  return [named, known].some(goods => goods.includes(true) && (sum || !goods.includes(false)));
 }
 
 /** «Труба была не Виктору, а Тамаре» is no purchase of its own. */
@@ -179,7 +190,8 @@ function waitingPurchase(db: Database, told: ToldSum, days: readonly string[]): 
     const isSame = data.transcript === told.words;
     if (told.is_return || isAmended(told)) return isSame;
     if (!told.sum) {
-      return isSame || isSpentOn(told, data.items.map(({name}) => name).join(' '));
+      const names = data.items.map(({name}) => name).join(' ');
+      return isSame || isSpentOn(told, {names, cards: data.items.map(line => line.material_match)});
     }
     const [least, most] = aboutSum(told.sum);
     const total = data.total ?? sumKopecks(data.items.map(({amount}) => amount));
