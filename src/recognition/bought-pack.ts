@@ -1,9 +1,10 @@
 import {and, desc, eq, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {purchaseItems, purchases} from '#/db/schema/ledger';
+import {outputs, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
-import {groupBy, isMeasure, MONEY_TOLERANCE, roundQty, unitsAgree} from '#/domain';
+import {groupBy, isMeasure, MONEY_TOLERANCE, roundQty, totalQty, unitsAgree} from '#/domain';
+import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
@@ -51,7 +52,33 @@ export function boughtPack(db: Database, materialId: string): Quantity | null {
     same.flatMap((one, at) => packIn(one, at === same.length - 1 && materialId)).slice(0, 1),
   );
   const latestPacks = packs.slice(0, LATEST_PACKS);
-  return latestPacks.sort((a, b) => b.qty - a.qty)[0]?.pack ?? null;
+  return latestPacks.sort((a, b) => b.qty - a.qty)[0]?.pack ?? usedPack(db, materialId);
+}
+
+/** Whoever has typed its purchase, or entered it on his other device, has counted what he told of it. */
+function usedPack(db: Database, materialId: string): Quantity | null {
+  const {material_id, output_id, qty, deleted_at} = writeoffs;
+  const {id, llm_raw, created_at} = outputs;
+  const latest = db
+    .select({llm_raw, qty: sql<Quantity>`sum(${qty})`})
+    .from(writeoffs)
+    .innerJoin(outputs, eq(id, output_id))
+    .where(and(eq(material_id, materialId), isNotNull(llm_raw), isNull(deleted_at)))
+    // Each room has a record of its own.
+    .groupBy(llm_raw)
+    .orderBy(desc(sql`max(${created_at})`))
+    .limit(LATEST)
+    .all();
+  const packs = latest.flatMap(used => {
+    const told = toldWorks(used).writeoffs.filter(line => line.material_match === materialId);
+    const isCounted = told.every(
+      line => isPack(line.unit) && !line.is_total && !line.is_correction,
+    );
+    const pack = roundQty(used.qty / totalQty(told));
+    // No sack holds 20,833 кг: he had used one less than he told.
+    return isCounted && pack > 1 && Number.isInteger(roundQty(pack * 10)) ? pack : [];
+  });
+  return packs.length > 0 ? Math.max(...packs.slice(0, LATEST_PACKS)) : null;
 }
 
 /** What was counted for one coil, where a purchase has other figures than were told or printed, for the same sum. */
@@ -77,12 +104,13 @@ interface Counted {
   amount: Money;
 }
 
+const isPack = (unit: string): boolean => !isMeasure(unit) && !unitsAgree(unit, 'шт');
+
 function packIn(
   {answer, qty, amount}: Counted,
   card: string | false,
 ): {qty: Quantity; pack: Quantity}[] {
   const {data} = ReceiptResultSchema.safeParse(storedJson(answer));
-  const isPack = (unit: string) => !isMeasure(unit) && !unitsAgree(unit, 'шт');
   const isIt = (line: ReceiptItem) =>
     line.amount > 0
       ? Math.abs(line.amount - amount) < MONEY_TOLERANCE

@@ -302,6 +302,19 @@ test('sacks that were told with their purchase are counted by it, unless he has 
   expect(used().qty).toBe('3');
 });
 
+test('sacks that he has counted himself are known the next day, wherever they were bought', () => {
+  const {material, buy, socket, dictate, book} = openToldDays();
+  const putty = material({name: 'Шпаклёвка', unit: 'кг'});
+  buy(putty, 300, 20_00);
+  const tell = (day: string, qty: number) =>
+    dictate(`${day}T15:00:00.000Z`, [[socket, 1]], [[putty, qty, {unit: 'мешок'}]])();
+  const first = tell('2026-03-09', 6);
+  expect(first.start.writeoffs[0]).toMatchObject({qty: '6', unit: 'мешок'});
+  const writeoffs = withWriteoff(first.start.writeoffs, 0, {qty: '150', unit: 'кг'});
+  book(first, {...first.start, writeoffs});
+  expect(tell('2026-03-10', 2).start.writeoffs[0]).toMatchObject({qty: '50', unit: 'кг'});
+});
+
 test.each([
   ['метров', 'м', null],
   [' Шт. ', 'шт', null],
