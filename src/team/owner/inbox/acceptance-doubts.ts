@@ -76,7 +76,7 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
       if (stale) doubts.push({kind: 'stale', ...stale});
       const {held, lying} = leftOutMaterial(db, request, work.items, choices);
       if (isWaiting && held.length > 0) {
-        const text = leftOutText(held, 'выдан бригаде', 'у бригады осталось');
+        const text = leftOutText('held', held);
         doubts.push({kind: 'left_out', text, material: held});
       }
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
@@ -88,7 +88,7 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
       // Accepted, it may be in the books already, with all that it took.
       const isBooked = !isWaiting && appliedGen(db, request.id) === genOf(request);
       if (!isBooked && lying.length > 0) {
-        const text = leftOutText(lying, 'лежит на объекте', 'там осталось');
+        const text = leftOutText('lying', lying);
         doubts.push({kind: 'lying', text, material: lying});
       }
       // The owner may have moved the other one here himself, and is asked about it above.
@@ -124,20 +124,24 @@ export function leftOutThere(
 ): string[] {
   const request = acceptedRequest(db, recordId);
   if (!request) return [];
-  const {held, lying} = leftOutMaterial(db, {...request, ...place}, volumes);
-  const textsOf = (material: readonly LeftOut[], where: string, rest: string, advice: string) => {
-    const left = material.filter(
+  const leftOut = leftOutMaterial(db, {...request, ...place}, volumes);
+  const textsOf = (kind: keyof typeof leftOut, advice: string) => {
+    const left = leftOut[kind].filter(
       ({material_id: id}) => !taken.some(line => line.material_id === id),
     );
-    return left.length > 0 ? [`${leftOutText(left, where, rest)} ${advice}`] : [];
+    return left.length > 0 ? [`${leftOutText(kind, left)} ${advice}`] : [];
   };
   return [
-    ...textsOf(held, 'выдан бригаде', 'у бригады осталось', 'Пусть она спишет его сама.'),
-    ...textsOf(lying, 'лежит на объекте', 'там осталось', 'Включите его в списании.'),
+    ...textsOf('held', 'Пусть она спишет его сама.'),
+    ...textsOf('lying', 'Включите его в списании.'),
   ];
 }
 
-function leftOutText(material: readonly LeftOut[], where: string, rest: string): string {
+function leftOutText(kind: 'held' | 'lying', material: readonly LeftOut[]): string {
+  const [where, rest] =
+    kind === 'held'
+      ? ['выдан бригаде', 'у бригады осталось']
+      : ['лежит на объекте или на складе', 'там осталось'];
   const named = material.map(({name, qty, unit, needed}) => {
     const left = needed > qty ? `, а ${rest} ${qtyWithUnit(qty, unit)}` : '';
     return `«${name}», ${qtyWithUnit(needed, unit)}${left}`;

@@ -7,7 +7,6 @@ import type {Quantity} from '#/domain';
 import {
   dayFrom,
   daysSince,
-  freeOnObject,
   localNoon,
   mapById,
   qtyOn,
@@ -24,7 +23,7 @@ import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {inPlaceOf, usualInstead} from '#/ledger/output/usual-material';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
-import {objectPlaceStock} from '#/ledger/stock/places';
+import {availableForObject} from '#/ledger/stock/places';
 import {boughtByCrews} from '#/reports/lines/lying-material';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {chosenCard} from '#/team/owner/apply/known-choices';
@@ -52,7 +51,7 @@ type Cards = ReadonlyMap<string, Material>;
 
 /**
  * What the owner's norms ask for and the crew has used nothing like that day: one that has joined by a code has no
- * norms. It holds the material there, or else that lies there for anybody, of which only the owner's books know.
+ * norms. It holds the material there, or else the owner's own work would take it, and only his books know of it.
  */
 export function leftOutMaterial(
   db: Database,
@@ -178,7 +177,7 @@ function heldByCrew(
   };
 }
 
-/** Gives what lies on the object for it, unless the crew writes that off itself. */
+/** Gives what the owner's own work there would take for it, unless the crew writes that off itself. */
 function lyingThere(
   db: Database,
   work: PlacedRequest,
@@ -193,8 +192,7 @@ function lyingThere(
     similarMaterials(name, takenOver(db, work)).length > 0;
   return ({material_id: id}: DraftWriteoff) => {
     const {id: material_id, ...card} = cards.get(instead[id] ?? id)!;
-    const {customer, own} = freeOnObject(objectPlaceStock(db, material_id, object_id));
-    const left = card.is_reusable ? 0 : roundQty(customer + own);
+    const left = card.is_reusable ? 0 : availableForObject(db, material_id, object_id);
     return left > 0 && !isCrews(material_id, card.name) ? {...card, material_id, left} : null;
   };
 }

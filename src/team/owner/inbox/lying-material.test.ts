@@ -44,7 +44,7 @@ it('writes off with a crew’s work what lies on the object, and once only if it
   };
   const accept = async (next: OwnerRequest) => {
     const [doubt] = asked(next);
-    expect(doubt!.text).toMatch(/«Кабель», 15\sм\. Он лежит на объекте/);
+    expect(doubt!.text).toMatch(/«Кабель», 15\sм\. Он лежит на объекте или на складе/);
     const records = await apply({...next, status: 'approved'});
     addLying(db, next, records, doubt!.material, deps);
     expect([figures().material, at(cable, house)]).toEqual([750_00, [85, 0]]);
@@ -62,7 +62,8 @@ it('writes off with a crew’s work what lies on the object, and once only if it
 });
 
 it('writes it off though the server can’t be told of the acceptance, and doesn’t ask again', async () => {
-  const {db, deps, work, context, asked, at, cable, house} = withNorm();
+  const {db, deps, work, context, asked, at, cable, house, hand} = withNorm();
+  hand(95, 'own', SPACE);
   const request = work(pending);
   const approved = {...request, status: 'approved'} as const;
   const api = {
@@ -74,7 +75,10 @@ it('writes it off though the server can’t be told of the acceptance, and doesn
     addLying(db, request, records, material, deps);
   const accepted = acceptRequest(db, api, SPACE, request, {...context, onBooked});
   await expect(accepted).rejects.toThrow('Нет сети');
-  expect(at(cable, house)).toEqual([85, 0]);
+  expect([at(cable, house), at(cable, null)]).toEqual([
+    [95, 0],
+    [490, 0],
+  ]);
   expect(asked(approved)).toEqual([]);
 });
 
@@ -113,7 +117,16 @@ it.each<
   ]
 >([
   ['all that the norm asks for', () => {}, {}, [15]],
-  ['no more than no crew holds', ({hand}) => hand(90, 'own', SPACE), {}, [10]],
+  [
+    'no more than no crew holds and the warehouse has',
+    ({db, deps, cable: material_id, hand}) => {
+      const object_id = createObject(db, {name: 'Гараж'}, deps);
+      createManualWriteoff(db, {material_id, object_id, qty: 498}, deps);
+      hand(90, 'own', SPACE);
+    },
+    {},
+    [12],
+  ],
   ['it before the books have what is accepted', () => {}, {status: 'approved'}, [15]],
   [
     'nothing that the crew has used',
@@ -153,7 +166,11 @@ it.each<
 
 it.each([
   ['that it holds there', 100, /«Кабель», 15\sм\. Он выдан бригаде, .* Пусть она спишет его сама/],
-  ['that lies there', 0, /«Кабель», 15\sм\. Он лежит на объекте, .* Включите его в списании/],
+  [
+    'that lies there',
+    0,
+    /«Кабель», 15\sм\. Он лежит на объекте или на складе, .* Включите его в списании/,
+  ],
 ])('names the material %s of work that a crew has reported elsewhere', async (_, held, text) => {
   const {db, deps, cable, house, work, apply, hand} = withNorm();
   const object_id = createObject(db, {name: 'Гараж'}, deps);
