@@ -97,6 +97,8 @@ export interface RepeatedEntry {
   times: number;
   /** Whom a payout went to. */
   crew?: string;
+  /** It is but one line of records that have others. */
+  isLine?: boolean;
   /** At least the first and the last, where one device may have entered them all. */
   records?: readonly string[];
   /** The last one entered that can be deleted, or where to look for it. */

@@ -31,6 +31,7 @@ import type {Bought} from '#/ledger/buying/same-purchase';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {isOwnObject} from '#/ledger/crews/links';
+import {linesOfBoth} from '#/ledger/entered-by-both';
 import {askedHere} from '#/ledger/entered-elsewhere';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {totalToStore} from '#/ledger/limits';
@@ -187,6 +188,7 @@ const READERS: readonly ReadRepeated[] = [
   (db, since) => repeatedPurchases(db, isSince(purchases.doc_date, since)),
   repeatedPayouts,
   (db, since) => repeatedWork(db, isSince(outputs.work_date, since)),
+  (db, since) => linesOfBoth(db, {since}),
   (db, since) => repeatedTaking(db, since ? sql`created_at >= ${since}` : undefined),
 ];
 
@@ -289,6 +291,7 @@ export function repeatedPayouts(db: Database): RepeatedEntry[] {
 export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] =>
   askedHere(db, [
     ...repeatedWork(db, eq(outputs.object_id, objectId)),
+    ...linesOfBoth(db, {objectId}),
     ...repeatedPayments(db, objectId),
     ...repeatedTaking(db, sql`place = ${objectId} AND screen = 'writeoff'`),
   ]);

@@ -1,0 +1,55 @@
+import {eq} from 'drizzle-orm';
+import {expect, it} from 'vitest';
+import {purchases} from '#/db/schema/ledger';
+import {teamState, teamVersions} from '#/db/schema/team';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {repeatedEntries, repeatedOn} from '#/ledger/money/repeated';
+import {createOutput} from '#/ledger/output/outputs';
+import {openWorkBooks} from '../../tests/books/work-books';
+
+const DAY = '2026-03-10';
+
+it.each<[string, {qty?: number; note?: string | null; by?: boolean}, boolean]>([
+  ['by the other device', {}, true],
+  ['by this one', {by: false}, false],
+  ['in another quantity', {qty: 5}, false],
+  ['in another room', {note: 'Кухня'}, false],
+  ['as one piece in no room', {qty: 1, note: null}, false],
+])(
+  'names one work of several that was entered %s',
+  (_, {qty = 4, note = 'Ванная', by = true}, isNamed) => {
+    const {db, deps, object, priced} = openWorkBooks();
+    db.update(teamState).set({other_device: 1}).run();
+    const object_id = object();
+    const [point, pipe] = [priced(object_id, 2500_00), priced(object_id, 400_00)];
+    const work = (room: string | null, ...lines: [string, number][]) => {
+      const items = lines.map(([object_work_id, done]) => ({object_work_id, qty: done}));
+      const record = {object_id, work_date: DAY, note: room, items, writeoffs: []};
+      return createOutput(db, record, deps);
+    };
+    const record_id = work('Ванная', [point, qty === 1 ? 1 : 4], [pipe, 22]);
+    const made_here = by ? 0 : 1;
+    db.insert(teamVersions).values({entity: 'outputs', record_id, revision: 1, made_here}).run();
+    const id = work(note, [point, qty]);
+    const named = {isLine: true, amount: 10_000_00, target: {screen: 'output', id}};
+    expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
+    expect(repeatedOn(db, object_id)).toHaveLength(isNamed ? 1 : 0);
+    expect(repeatedEntries(db, '2026-03-11')).toEqual([]);
+  },
+);
+
+it('names the material that one has told of the other’s receipt', () => {
+  const {db, deps, object, material} = openWorkBooks();
+  db.update(teamState).set({other_device: 1}).run();
+  const [glue, grout, object_id] = [material(), material(), object()];
+  const buy = (...lines: [string, number, number][]) => {
+    const items = lines.map(([material_id, qty, price]) => ({material_id, qty, price}));
+    return createManualPurchase(db, {doc_date: DAY, object_id, items}, deps);
+  };
+  const id = buy([glue, 500, 24_80], [grout, 10, 780_00]);
+  const told = buy([glue, 500, 24_80]);
+  expect(repeatedEntries(db)).toEqual([]);
+  db.update(purchases).set({elsewhere: true}).where(eq(purchases.id, told)).run();
+  const named = {isLine: true, amount: 12_400_00, records: [told, id], target: {id}};
+  expect(repeatedEntries(db)).toMatchObject([named]);
+});
