@@ -57,11 +57,11 @@ it('is the work and the material since the last report, and work that was taken 
   });
 
   const next = {from: '2026-04-06', to: '2026-04-07'};
-  expect(takenOutBefore(db, site, next)).toEqual({bill: {id, from, to}, work: 700_00});
-  expect(takenOutBefore(db, site, {from, to})).toBeNull();
+  expect(takenOutBefore(db, site, next)).toEqual([{bill: {id, from, to}, work: 700_00}]);
+  expect(takenOutBefore(db, site, {from, to})).toEqual([]);
 
   sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
-  expect(takenOutBefore(db, site, next)).toBeNull();
+  expect(takenOutBefore(db, site, next)).toEqual([]);
   use(2, '2026-04-02');
   expect(neverBilled(db, site, '2026-04-05')).toEqual({
     ...{

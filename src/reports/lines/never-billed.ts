@@ -22,7 +22,6 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {SentPeriod} from '#/reports/records/records';
 import {
   firstDayAhead,
-  lastSentBefore,
   liveReport,
   nextReportPeriod,
   sentPeriods,
@@ -115,16 +114,16 @@ export function leftBefore(
   return left.find(({amount}) => amount > 0) ?? null;
 }
 
-/** The bill before these days, and what was taken out of it: its room may be finished by now. */
-export function takenOutBefore(
+/** The bills before these days from which work was taken out, and how much: its room may be finished by now. */
+export const takenOutBefore = (
   db: Database,
   objectId: string,
-  period: Period,
-): {bill: SentPeriod; work: Money} | null {
-  const bill = lastSentBefore(db, objectId, period);
-  const work = bill ? workTakenOut(storedLines(db, bill.id)) : 0;
-  return bill && work > 0 ? {bill, work} : null;
-}
+  {from}: Period,
+): {bill: SentPeriod; work: Money}[] =>
+  sentPeriods(db, objectId)
+    .filter(({to}) => to < from)
+    .map(bill => ({bill, work: workTakenOut(storedLines(db, bill.id))}))
+    .filter(({work}) => work > 0);
 
 /** Whether a report could go on to today, and would bill more then. */
 export function isMoreAfter(db: Database, objectId: string, day: string, today: string): boolean {

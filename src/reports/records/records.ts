@@ -163,16 +163,6 @@ export function sentPeriods(db: Database, objectId: string, exceptId?: string): 
     .all();
 }
 
-/** The last report that was sent for days before these. */
-export const lastSentBefore = (
-  db: Database,
-  objectId: string,
-  {from}: Period,
-): SentPeriod | undefined =>
-  sentPeriods(db, objectId)
-    .filter(({to}) => to < from)
-    .at(-1);
-
 /** The period of a sent report that shares a day with the given one. */
 export function overlappingReport(
   db: Database,

@@ -32,7 +32,7 @@ import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
-import {firstDayAhead, lastSentBefore, overlappingReport} from '#/reports/records/records';
+import {firstDayAhead, overlappingReport, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
 
 /** What may be missing from the customer's report on the object for these days. */
@@ -97,9 +97,11 @@ function enteredTwice(db: Database, objectId: string, period: Period): string[] 
 }
 
 /** Where the bill before this one was for a price agreed beforehand, this one lists the same work again. */
-function chargedBefore(db: Database, objectId: string, period: Period): string[] {
+function chargedBefore(db: Database, objectId: string, {from}: Period): string[] {
   if (isBrigadeObject(db, objectId)) return [];
-  const last = lastSentBefore(db, objectId, period);
+  const last = sentPeriods(db, objectId)
+    .filter(({to}) => to < from)
+    .at(-1);
   const charged = last ? chargedWithoutRecords(storedLines(db, last.id)) : 0;
   if (!last || charged === 0) return [];
   return [

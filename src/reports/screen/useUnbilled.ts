@@ -71,11 +71,10 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, openRe
   }
 
   const [takenOut] = useDbQuery(
-    () => (isOpen && period ? takenOutBefore(db, objectId, period) : null),
+    () => (isOpen && period ? takenOutBefore(db, objectId, period) : []),
     [db, objectId, isOpen, period?.from],
   );
-  if (takenOut) {
-    const {bill, work} = takenOut;
+  for (const {bill, work} of takenOut) {
     unbilled.push({
       text: `Из отчёта за ${formatPeriod(bill)} убраны работы на ${formatRub(work)}, сюда они сами не войдут. Если пора их выставить, верните строки в нём и отправьте новую версию.`,
       label: openOther(bill),
