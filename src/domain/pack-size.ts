@@ -5,6 +5,8 @@ import {countsAs, isMeasure, unitKey, unitsAgree} from './work-units';
 const LONGEST_STICK = 6;
 /** «Труба 50х1000 мм» is a metre long. */
 const STICK = /[хx*×]([5-9]\d\d|\d{4})\s*мм(?!\p{L})/iu;
+/** «Гипсокартон 2500х1200х12,5» is 3 м²; doors, lamps and tiles aren't so wide, nor is a cupboard so thin. */
+const BOARD = /(?<!\d|\d{3}[хx*×])(\d{4})\s?[хx*×]\s?(\d{4})(?!\d|[хx*×]\d{3})/iu;
 /** «Клей 250 г» and «Ламинат 2,13 м²» are packs themselves; one of skirting boards holds several. */
 const IS_PACK = /\d\s*(кг|гр?|м?л|м²|м2)(?![\p{L}\d])/iu;
 /** Is used as one, whatever it is made of. */
@@ -21,6 +23,8 @@ export function packSize(name: string, unit: string, longest = LONGEST_STICK): n
   );
   const [amount, ...more] = [...amounts].filter(([, , written]) => unitsAgree(written!, unit));
   const size = amount && more.length === 0 ? parseQty(amount[1]!) : null;
+  const [, long, wide] = (!amount && unitsAgree('м²', unit) && BOARD.exec(name)) || [];
+  if (long) return roundQty((Number(long) * Number(wide)) / 1e6);
   if (!unitsAgree('м', unit)) return size;
   const length = amount ? size : Number(STICK.exec(name)?.[1] ?? 0) / 1000;
   return length && length <= longest ? length : null;
@@ -37,7 +41,7 @@ export function coilLength(name: string, unit: string, isPriced = (_: number) =>
 /** Whether sacks and cans of it may pass for its measure; nobody counts cable by the coil. */
 export const isWeighed = (unit: string): boolean => isMeasure(unit) && !countsAs('м', unit);
 
-interface Counted {
+export interface Counted {
   qty: number;
   unit: string;
 }

@@ -3,6 +3,7 @@ import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
 import {
   formatRub,
+  inLine,
   kopecksToInput,
   LOW_CONFIDENCE,
   parseQty,
@@ -100,7 +101,7 @@ export const WorkCard = memo(function WorkCard({
     <WarnCard when={doubt !== undefined}>
       <Toggle
         label={line.said}
-        hint={doubt}
+        hint={inLine(doubt, line.asSaid)}
         bold
         value={line.include}
         onChange={include => change({include})}

@@ -1,5 +1,6 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
+import {workTypes} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
@@ -340,6 +341,20 @@ test('work that was told as «десяток» and «пара» is counted', () 
     ['2', 'шт', 4],
     ['3', 'шт', undefined],
   ]);
+});
+
+test.each([
+  ['двенадцать листов прикрутила', {qty: '36', asSaid: 'вы сказали 12\u00a0листов'}, '37,8'],
+  ['двенадцать листов в два слоя', {qty: '12', unit: 'листов'}, '12,6'],
+])('«%s» is as much work as the sheets of its norm cover', (transcript, work, used) => {
+  const {db, deps, material, workType, priced, house, dictate} = openToldDays();
+  const type = workType('Монтаж ГКЛ');
+  db.update(workTypes).set({unit: 'м²'}).where(eq(workTypes.id, type)).run();
+  const sheet = material({name: 'ГКЛ 2500х1200', unit: 'м²'});
+  upsertNorm(db, {work_type_id: type, material_id: sheet, qty_per_unit: 1.05}, deps);
+  const told: Told = [[priced(house, 1100_00, type), 12, {unit: 'листов'}]];
+  const {start} = dictate(`${TODAY}T15:00:00.000Z`, told, [], {transcript})();
+  expect(start).toMatchObject({items: [work], writeoffs: [{qty: used}]});
 });
 
 test.each([

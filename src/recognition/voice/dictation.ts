@@ -5,8 +5,9 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputs, workTypes, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
-import type {CalledAlso, Money, Quantity} from '#/domain';
+import type {CalledAlso, Counted, Money, Quantity} from '#/domain';
 import {
+  countedOn,
   dayFrom,
   formatRub,
   isIsoDate,
@@ -15,6 +16,7 @@ import {
   roundQty,
   roomKey,
   similarMaterials,
+  unitsAgree,
 } from '#/domain';
 import {wantedSince} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -34,6 +36,7 @@ import {
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
+import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
 import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
@@ -117,6 +120,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     objectId: object.id,
     packOf: (id: string) => boughtPack(db, id),
     inStock: inStockOn(db, object.id),
+    ...(!LAYERS.test(answer.transcript) && {covered: coveredBySheets(db, works)}),
   };
   const told = recognisedDraft(result, lists, capturedOn(job));
   const fresh = withWorks(db, {...told, items: []}, told.items, object.id);
@@ -151,6 +155,20 @@ const inStockOn =
     const [only = null, ...others] = lying.filter(one => one.qty >= qty);
     return others.length === 0 ? only : null;
   };
+/** Two sheets cover as much as one then. */
+const LAYERS = /сло[йяеёи]|сторон/i;
+
+/** «Двенадцать листов прикрутил»: as many square metres as sheets of the work's own material have. */
+function coveredBySheets(db: Database, works: readonly PricedWork[]) {
+  return (workId: string | null, told: Counted): Counted => {
+    const work = works.find(({id}) => id === workId);
+    if (!work || !/^лист/i.test(told.unit)) return told;
+    const norms = draftWriteoffs(db, [{object_work_id: work.id, qty: 1}]);
+    const [sheet, ...others] = norms.filter(({unit}) => unitsAgree(unit, work.unit));
+    if (!sheet || others.length > 0) return told;
+    return countedOn(sheet, told, () => boughtPack(db, sheet.material_id));
+  };
+}
 
 /** What is corrected may stand on another object only. */
 function workAnywhere(db: Database, {work_name}: {work_name: string}): string | null {

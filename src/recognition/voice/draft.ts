@@ -1,4 +1,4 @@
-import type {CalledAlso, Money, Quantity} from '#/domain';
+import type {CalledAlso, Counted, Money, Quantity} from '#/domain';
 import {
   countedOn,
   inPieces,
@@ -80,6 +80,8 @@ export interface VoiceWorkLine extends VoiceLine {
   spoken: Money | null;
   /** What he named instead for all of it. */
   spokenSum?: Money;
+  /** The quantity in his words, where it was counted anew. */
+  asSaid?: string;
   /** The spoken price is to become the object's. */
   updatePrice: boolean;
   /** It was done on top of what he told before. */
@@ -168,7 +170,12 @@ export interface LiveLists {
     said: {name: string; unit: string; qty: Quantity},
     meant: UsableCard | null,
   ) => UsableCard | null;
+  /** What a work that was told in sheets of its material comes to. */
+  covered?: (workId: string | null, told: Counted) => Counted;
 }
+
+const saidOf = (told: Counted, {qty}: Counted): string =>
+  qty === told.qty ? '' : `вы сказали ${qtyWithUnit(told.qty, told.unit)}`;
 
 const FREE =
   /бесплатн|(?:^|\s)(?:за)?даром|в подарок|за так(?![а-я])|денег не взя|в (?:ту же|эту(?: же)?) цену|вход(?:ит|ят) в цену/i;
@@ -189,15 +196,26 @@ const sumTold = ({qty, price, amount}: Record<'qty' | 'price' | 'amount', number
 
 export function recognisedDraft(
   result: VoiceOutputResult,
-  {works, materials, buyable, listed, objectId, packOf, inStock}: LiveLists,
+  {
+    works,
+    materials,
+    buyable,
+    listed,
+    objectId,
+    packOf,
+    inStock,
+    covered = (_, told) => told,
+  }: LiveLists,
   recordedOn: string,
 ): VoiceConfirmDraft {
   // «Ламинат и плинтус за всё пятнадцать тысяч» is the price of neither.
   const isOneOfSeveral = result.items.length > 1 || OF_SEVERAL_DAYS.test(result.transcript);
   const isShared = isOneOfSeveral && /за вс[её]|вместе/i.test(result.transcript);
   const items = result.items.map(({unit: toldUnit, qty: told, ...item}, key) => {
-    const {qty, unit} = inPieces({qty: told, unit: toldUnit});
-    const was = item.was_qty ? inPieces({qty: item.was_qty, unit: toldUnit}).qty : null;
+    const count = (some: Quantity) =>
+      inPieces(covered(item.work_match, {qty: some, unit: toldUnit}));
+    const {qty, unit} = count(told);
+    const was = item.was_qty ? count(item.was_qty).qty : null;
     // The answer has the price of the day of the recording.
     const work = works.find(({id}) => id === item.work_match);
     const work_match = work?.id ?? (item.is_correction ? item.work_match : null);
@@ -232,6 +250,7 @@ export function recognisedDraft(
       adding: work_match === null && spoken !== null,
       spoken,
       ...(sum !== null && {spokenSum: sum}),
+      asSaid: saidOf({qty: told, unit: toldUnit}, {qty, unit}),
       updatePrice: false,
     };
   });
@@ -251,11 +270,9 @@ export function recognisedDraft(
     const isPutIn = !used.is_correction && /^постав/i.test(reason);
     const card =
       isPutIn && inStock ? inStock({...inPieces(used), name: material_name}, meant) : meant;
-    const counted = (said: {qty: Quantity; unit: string}) =>
-      card ? countedOn(card, said, () => packOf(card.id)) : said;
+    const counted = (said: Counted) => (card ? countedOn(card, said, () => packOf(card.id)) : said);
     const {qty, unit} = counted(used);
     const was = used.was_qty ? counted({...used, qty: used.was_qty}).qty : null;
-    const asSaid = qty === used.qty ? '' : `вы сказали ${qtyWithUnit(used.qty, used.unit)}`;
     return {
       key,
       // Without a match, too: the booking asks for the material, as it does for a work. What the customer gave is 0.
@@ -268,7 +285,7 @@ export function recognisedDraft(
       said: material_name,
       unit,
       qty: qtyToInput(roundQty(qty)),
-      reason: [reason, asSaid].filter(Boolean).join(', '),
+      reason: [reason, saidOf(used, {qty, unit})].filter(Boolean).join(', '),
     };
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, packOf, listed, objectId);
