@@ -963,7 +963,7 @@ test('a lump sum is added as one piece, and work done for nothing is booked so',
   standIn.model.script('voice_output', {
     ...heard,
     transcript: 'переложил три метра бесплатно, вынос мусора три тысячи',
-    items: [free, {...rubbish, spoken_price: 3000_00}],
+    items: [free, {...rubbish, spoken_price: null, amount: 3000_00}],
     ...{writeoffs: [], buys: [], warnings: []},
   });
   await giveConsent(page);
