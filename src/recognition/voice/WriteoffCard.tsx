@@ -38,7 +38,7 @@ export const WriteoffCard = memo(function WriteoffCard({
   const counted = material?.unit ?? line.unit;
   const unit = material && unitDoubt(line.unit, material.unit);
   return (
-    <WarnCard when={!material}>
+    <WarnCard when={line.include && !material}>
       <Toggle
         // A norm's line may take what lies on the object in place of its own material.
         label={(line.normOf && material?.name) || line.said}

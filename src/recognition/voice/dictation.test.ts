@@ -281,6 +281,7 @@ test.each([
   const shown = (draft = openDictation(db, job.id)!.start) =>
     writtenOff(draft).map(line => listMaterials(db).find(({id}) => id === line.material_id)?.name);
   expect(shown(start)).toEqual([]);
+  expect(start.writeoffs[0]!.reason).toContain('включите, если материал ваш');
   storeDraft(db, job.id, start, deps);
   deps.at(`${TODAY}T16:00:00.000Z`);
   buy(material({name, unit: 'шт'}), qty, 180_00, house);

@@ -41,7 +41,6 @@ import {listOutputs} from '#/ledger/output/outputs';
 import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {lyingFor} from '#/ledger/stock/lying-stock';
-import {availableForObject} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
 import {cardMeant, workCandidates} from '#/recognition/matching';
@@ -150,7 +149,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
 const inStockOn =
   (db: Database, objectId: string): LiveLists['inStock'] =>
   ({qty, ...said}, meant) => {
-    if (meant && availableForObject(db, meant.id, objectId) >= qty) return meant;
+    if ((meant?.stock_qty ?? 0) >= qty) return meant;
     const lying = lyingFor(db, objectId, {...said, id: ''}, {alike: similarMaterials});
     const [only = null, ...others] = lying.filter(one => one.qty >= qty);
     return others.length === 0 ? only : null;
@@ -186,7 +185,7 @@ function workAnywhere(db: Database, {work_name}: {work_name: string}): string | 
 /** What he went to enter has got its card by now, and tells what its sacks hold. */
 function withCard(line: VoiceWriteoffLine, fresh: readonly VoiceWriteoffLine[]): VoiceWriteoffLine {
   const now = fresh.find(({key}) => key === line.key);
-  if (line.isLacking) return now ?? line;
+  if (line.isLacking && !line.include) return now ?? line;
   if (!now?.material_id || ![null, now.material_id].includes(line.material_id)) return line;
   const {material_id, unit, qty, reason} = now;
   const isCounted = line.isTyped || unit === line.unit;

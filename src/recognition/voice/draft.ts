@@ -266,18 +266,20 @@ export function recognisedDraft(
     const only = inUse.find(card => card === like) ?? null;
     // The line shows what was said and what is taken for it; another line may have it already.
     const meant = named[key] ?? (named.includes(only) ? null : only);
-    // «Четырнадцать розеток поставил»: the customer's own are on no stock.
+    // «Четырнадцать розеток поставил»: they may be the customer's own.
     const isPutIn = !used.is_correction && /^постав/i.test(reason);
-    const card =
-      isPutIn && inStock ? inStock({...inPieces(used), name: material_name}, meant) : meant;
+    const there = isPutIn && inStock?.({...inPieces(used), name: material_name}, meant);
+    const isLacking = isPutIn && !there;
+    const card = there || meant;
     const counted = (said: Counted) => (card ? countedOn(card, said, () => packOf(card.id)) : said);
     const {qty, unit} = counted(used);
     const was = used.was_qty ? counted({...used, qty: used.was_qty}).qty : null;
+    const ifOwn = isLacking && 'столько на складе нет - включите, если материал ваш';
     return {
       key,
       // Without a match, too: the booking asks for the material, as it does for a work. What the customer gave is 0.
-      include: !used.is_correction && (used.qty > 0 || /^назва/i.test(reason)),
-      ...(isPutIn && !card && {isLacking: true}),
+      include: !used.is_correction && !isLacking && (used.qty > 0 || /^назва/i.test(reason)),
+      ...(isLacking && {isLacking}),
       ...(used.is_correction && {corrects: {was}}),
       ...(used.is_total && {isTotal: true}),
       ...(used.room && {room: used.room}),
@@ -285,7 +287,7 @@ export function recognisedDraft(
       said: material_name,
       unit,
       qty: qtyToInput(roundQty(qty)),
-      reason: [reason, saidOf(used, {qty, unit})].filter(Boolean).join(', '),
+      reason: [reason, saidOf(used, {qty, unit}), ifOwn].filter(Boolean).join(', '),
     };
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, packOf, listed, objectId);
@@ -405,9 +407,9 @@ export function writtenOff({writeoffs}: Pick<VoiceConfirmDraft, 'writeoffs'>): V
 export const isByNorm = ({normOf, isTyped}: VoiceWriteoffLine): boolean =>
   normOf !== undefined && !isTyped;
 
-/** Its norm asks for nothing at the works as they are, or there is none of it. */
+/** Its norm asks for nothing at the works as they are. */
 export const isIdle = (line: VoiceWriteoffLine): boolean =>
-  line.isLacking || (isByNorm(line) && readQty(line.qty).value === 0);
+  isByNorm(line) && readQty(line.qty).value === 0;
 
 /** Something is worked or written off on its day. */
 export function hasWork(draft: VoiceConfirmDraft): boolean {

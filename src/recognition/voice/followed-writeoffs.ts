@@ -52,8 +52,8 @@ function volumesTold(db: Database, items: readonly VoiceWorkLine[]): WorkVolume[
   );
 }
 
-const isTold = ({normOf, corrects, isLacking}: VoiceWriteoffLine): boolean =>
-  !normOf && !corrects && !isLacking;
+const isTold = ({normOf, corrects, include, isLacking}: VoiceWriteoffLine): boolean =>
+  !normOf && !corrects && (include || !isLacking);
 
 /** What the norms ask for without what he has told of: that is all that was used, there or in its room. */
 function askedBesides(
