@@ -1,7 +1,10 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {countsAs} from '#/domain';
+import {findRow} from '#/db/find-row';
+import {materials, purchaseItems} from '#/db/schema/ledger';
+import {countsAs, namesakeKey} from '#/domain';
 import {meantByCrew, noteMeaning} from '#/ledger/crews/material-names';
+import type {RecordRef} from '#/ledger/crews/origins';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -49,5 +52,23 @@ export function noteChoices(
 ): void {
   for (const line of namedLines(request)) {
     noteMeaning(db, request.member_id, line, chosenCard(choices, line.key), deps);
+  }
+}
+
+/** Keeps what he has chosen on another device: the purchase that it has entered tells the card of each line. */
+export function learnChoices(
+  db: Database,
+  request: OwnerRequest,
+  records: readonly RecordRef[],
+  deps: ServiceDeps,
+): void {
+  if (request.kind !== 'purchase') return;
+  const bought = records.filter(({entity}) => entity === 'purchase_items');
+  for (const line of namedLines(request)) {
+    const made = bought[line.key];
+    const item = made && findRow(db, purchaseItems, made.id);
+    const card = item && findRow(db, materials, item.material_id);
+    if (!card || namesakeKey(card) === namesakeKey(line)) continue;
+    noteMeaning(db, request.member_id, line, card.id, deps);
   }
 }

@@ -11,6 +11,7 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {openAllForTeam} from '#/sync/capture/opening';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {knownChoices} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {MATERIAL_LINE} from '#/team/owner/apply/request-terms';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
@@ -381,4 +382,26 @@ test('the other device knows that a crew has used up material that was joined wi
   );
   for (const device of [work, desk]) await device.pass();
   expect(held()).toEqual([0, 0]);
+});
+
+test('the other device learns from an accepted purchase which card the crew’s name means', async () => {
+  const {standIn, owner, member, space} = await withCrew();
+  const {cable, box} = owner.materials;
+  const buys = (...names: string[]) => {
+    const items = names.map(name => ({name, unit: 'м', qty: 5, price: 50_00}));
+    return member.post({kind: 'purchase', items});
+  };
+  const phone = ownerDevice(owner, space);
+  const meant = async (device: OwnerDevice) => {
+    const [request] = await owner.team.lookup(space, [(await buys('Провод')).id]);
+    return knownChoices(device.db, request!);
+  };
+  const {id} = await buys('Гофра', 'Провод');
+  await phone.accept(id, {1: {existing: box}});
+  phone.later();
+  await phone.accept((await buys('Провод')).id, {0: {existing: cable}});
+  await phone.pass();
+  const desk = await nextOwnerDevice(standIn, space);
+  await desk.pass();
+  expect(await meant(desk)).toEqual({0: {existing: cable}});
 });

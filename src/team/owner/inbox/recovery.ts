@@ -14,6 +14,7 @@ import {applyRequestLocally} from '#/team/owner/apply/application';
 import {givenFromRecords, hasGivenLines, journalGiven} from '#/team/owner/apply/given-rows';
 import {findRecords, idsOf, undoneIds} from '#/team/owner/apply/id-budget';
 import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/journal';
+import {learnChoices} from '#/team/owner/apply/known-choices';
 import {saveLabor} from '#/team/owner/apply/labor';
 import {isLost, isOnItsWay, isUndoOnItsWay} from '#/team/owner/apply/lost-records';
 import {forgetOutcome, isSwept, markSwept, rememberLost} from '#/team/owner/apply/outcomes';
@@ -53,7 +54,8 @@ function wasLatelyAcceptedAgain(now: string): SQL {
  * that stand, so that their records are followed from now on. Only for books that have the server's rows.
  */
 export async function recoverJournal(db: Database, deps: ServiceDeps): Promise<void> {
-  for (const request of viewsWhere(db, or(IS_OUT_OF_STEP, wasLatelyAcceptedAgain(deps.now())))) {
+  const found = viewsWhere(db, or(IS_OUT_OF_STEP, wasLatelyAcceptedAgain(deps.now())));
+  for (const request of inOrderOfBooking(found)) {
     await serial(() => {
       sweepUndone(db, request, deps);
       if (request.status === 'applied') journalAgain(db, request, deps);
@@ -116,6 +118,7 @@ function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDeps): v
   immediately(db, tx => {
     const now = deps.now();
     journalRequest(tx, request, records, now);
+    learnChoices(tx, request, records, deps);
     if (!isInBooks(tx, request, records)) return;
     saveLabor(tx, request, now);
     useUpGiven(tx, request, records, now);
