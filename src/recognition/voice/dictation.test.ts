@@ -271,7 +271,8 @@ test('told material takes the card that he has gone to enter it with, and none l
 test.each([
   ['once what he bought for it is booked', 'Розетка', 12, ['Розетка']],
   ['on the card that it was booked on', 'Розетка Werkel', 12, ['Розетка Werkel']],
-  ['not while there is less of it', 'Розетка', 11, []],
+  ['though one more is lacking', 'Розетка', 11, ['Розетка']],
+  ['not on one of another name, while there is less of it', 'Розетка Werkel', 11, []],
 ])('sockets that he has put in are written off %s', (_, name, qty, taken) => {
   const {db, deps, house, socket, material, buy, dictate} = openToldDays();
   const old = material({name: 'Розетка Legrand', unit: 'шт'});

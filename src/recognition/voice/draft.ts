@@ -266,10 +266,10 @@ export function recognisedDraft(
     const only = inUse.find(card => card === like) ?? null;
     // The line shows what was said and what is taken for it; another line may have it already.
     const meant = named[key] ?? (named.includes(only) ? null : only);
-    // «Четырнадцать розеток поставил»: they may be the customer's own.
     const isPutIn = !used.is_correction && /^постав/i.test(reason);
     const there = isPutIn && inStock?.({...inPieces(used), name: material_name}, meant);
-    const isLacking = isPutIn && !there;
+    // «Четырнадцать розеток поставил»: of what he hasn't bought before they may be the customer's.
+    const isLacking = isPutIn && !there && !named[key]?.avg_price;
     const card = there || meant;
     const counted = (said: Counted) => (card ? countedOn(card, said, () => packOf(card.id)) : said);
     const {qty, unit} = counted(used);
