@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {formatDate, mapById, parseRubles} from '#/domain';
-import {namedMaterial} from '#/ledger/jobs/voice-output-result';
+import {namedMaterial, toldWorks} from '#/ledger/jobs/voice-output-result';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
@@ -89,7 +89,18 @@ function withCorrection(
   const isDone = readQty(qty).value !== 0;
   const asked = normsOf({...entry.qty, [lineId]: qty});
   const named = namedMaterial(output).filter(id => isDone || asked.has(id));
-  return changeWorks(corrected, withVolume, normsOf, named);
+  const changed = changeWorks(corrected, withVolume, normsOf, named);
+  // «Кабеля сто двадцать метров» was said of the work and its material at once.
+  const told = toldWorks(output);
+  const unit = told.items.find(line => line.work_match === lineId)?.unit;
+  const alike = told.writeoffs.flatMap(line => {
+    const id = materialLine(entry, line.material_match ?? '');
+    return isDone && line.unit === unit && entry.wo[id] === entry.qty[lineId] ? id : [];
+  });
+  return {
+    ...changed,
+    entry: alike.reduce((now, id) => withTypedWriteoff(now, id, qty), changed.entry),
+  };
 }
 
 /** With the prices of the right object, to be looked at before it is saved. */

@@ -617,6 +617,19 @@ test.each([
 });
 
 test.each([
+  ['м', '9'],
+  ['шт', '90'],
+])('cable told in «%s» with the very figure of its work is corrected to %s', (unit, left) => {
+  const {db, deps, socket, cable, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 90, {unit}]], [[cable, 90]])());
+  const wrong = {is_correction: true, was_qty: 90};
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 9, wrong]], [])();
+  const [line] = day.start.items;
+  const {params} = formToCorrect(db, line!, toldBefore(db, day, line!).clear!, deps);
+  expect(openOutput(db, params, '2026-03-10')!.start.entry.wo[cable]).toBe(left);
+});
+
+test.each([
   [13, false],
   [0, true],
 ])(
