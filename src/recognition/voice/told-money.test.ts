@@ -327,16 +327,18 @@ test('another customer’s payment of that sum is none that he corrects', () => 
 });
 
 test.each([
-  ['не Арина дала, а Света', true],
-  ['Света дала', false],
+  ['не Арина дала, а Света', 37_000_00, true],
+  ['тридцать семь тысяч не Арина дала, а Света', 37_456_00, true],
+  ['тридцать семь тысяч не Арина дала, а Света', 38_000_00, false],
+  ['Света дала', 37_000_00, false],
 ])(
-  'a payment that stands on another customer’s object is put right where «%s»: %s',
-  (words, is) => {
+  'a payment that stands on another customer’s object is put right where «%s», for %i: %s',
+  (words, amount, is) => {
     const {db, deps, object} = openBooks();
     const [arina, sveta] = ['Арина', 'Света'].map(customer_name => object('', {customer_name}));
     const payment = {kind: 'in', category: 'customer_payment', op_date: DAY} as const;
-    const id = createCashOp(db, {...payment, amount: 5000_00, object_id: arina}, deps);
-    const paid = [{words, sum: 5000_00, payer: 'Света'}];
+    const id = createCashOp(db, {...payment, amount, object_id: arina}, deps);
+    const paid = [{words, sum: 37_000_00, payer: 'Света'}];
     const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: sveta!}, {});
     expect(told!.corrects?.id).toBe(is ? id : undefined);
   },

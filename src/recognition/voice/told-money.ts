@@ -32,6 +32,8 @@ import {allSites, siteOfMoney} from './other-object';
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;
 
+const THOUSAND = 1000_00;
+
 /** Where a sum stands in the books. */
 export interface Entered {
   id: string;
@@ -113,7 +115,11 @@ function paymentsOf(
   if (sum === null) return [];
   const {id, op_date: date, amount, object_id, category, purchase_id, note} = cashOps;
   const {kind, created_at, deleted_at} = cashOps;
+  const [least, most] = aboutSum(sum);
+  // «Тридцать семь тысяч» paid a bill of 37 456 ₽.
+  const isRounded = !is_expense && sum >= 10 * THOUSAND && sum % THOUSAND === 0;
   const isMeant = and(
+    between(amount, least, isRounded ? Math.max(most, sum + THOUSAND - 1) : most),
     isNearDay(date, day, days),
     eq(kind, is_expense ? 'out' : 'in'),
     // What was paid in a shop stands there with its purchase, which is corrected itself.
@@ -123,7 +129,7 @@ function paymentsOf(
   return db
     .select({id, date, created_at, amount, object_id, category, purchase_id, note})
     .from(cashOps)
-    .where(and(between(amount, ...aboutSum(sum)), isMeant))
+    .where(isMeant)
     .all();
 }
 
