@@ -1,6 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {lineAmount} from './money';
 import {
+  allTakenOut,
   applyReportLines,
   extraLine,
   factLines,
@@ -9,6 +10,7 @@ import {
   sectionTotals,
   usedMaterials,
   visibleLines,
+  workTakenOut,
 } from './report-lines';
 import type {ReportLine} from './report-lines';
 import {buildReportModel} from './report-model';
@@ -38,6 +40,17 @@ test('a fact line bills what the ledger holds', () => {
     {kind: 'work', ...expected},
   ]);
   expect(factLines([row], 'material')).toStrictEqual([{kind: 'material', ...expected}]);
+});
+
+test('what he took out may be billed later, but not the material that no customer pays for', () => {
+  const out = {qty_billed: 0, is_adjusted: true};
+  const lines = [
+    {...work, ...out},
+    {...usedCable, ...out},
+    {...usedCable, qty_billed: 0},
+    delivery,
+  ];
+  expect([workTakenOut(lines), allTakenOut(lines)]).toEqual([2000, 4000]);
 });
 
 test('an extra is billed without a fact, and never for nothing', () => {

@@ -208,11 +208,22 @@ export function reportTotals(lines: readonly ReportLine[]): LineTotals {
 
 /** Recorded work that the user took out of the bill, whole lines or a part. */
 export function workTakenOut(lines: readonly ReportLine[]): Money {
-  const taken = lines.filter(line => line.kind === 'work' && line.qty_billed < line.qty_fact);
-  return sumKopecks(
-    taken.map(line => lineAmount(roundQty(line.qty_fact - line.qty_billed), line.price_fact)),
-  );
+  return unbilledOf(lines.filter(({kind}) => kind === 'work'));
 }
+
+/** The same with the material that the user took out himself, as that of a room which isn't finished. */
+export function allTakenOut(lines: readonly ReportLine[]): Money {
+  const isTaken = (line: ReportLine) =>
+    line.kind === 'work' || (isUsedByWork(line) && !isHidden(line));
+  return unbilledOf(lines.filter(isTaken));
+}
+
+const unbilledOf = (lines: readonly ReportLine[]): Money =>
+  sumKopecks(
+    lines
+      .filter(line => line.qty_billed < line.qty_fact)
+      .map(line => lineAmount(roundQty(line.qty_fact - line.qty_billed), line.price_fact)),
+  );
 
 /**
  * Whether the bill has charges of its own, such as an agreed sum or delivery. Only the user knows if one stands

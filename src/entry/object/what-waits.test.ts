@@ -142,7 +142,7 @@ test.each<[string, ReportLine[]]>([
     createCashOp(db, {...payment, amount, object_id: site}, deps);
     const before = whatWaits(db, site, TODAY).map(({text}) => text);
     expect(before.map(text => text.replaceAll('\u00a0', ' '))).toEqual([
-      'Из отчётов убраны работы на 3 500 ₽. Проверьте, не должен ли заказчик за них заплатить.',
+      'Из отчётов убраны строки на 3 500 ₽. Проверьте, не должен ли заказчик за них заплатить.',
     ]);
 
     setObjectStatus(db, site, 'done', deps);

@@ -169,7 +169,7 @@ function paidUnbilled(objectId: string, {due, received, work, material}: NeverBi
 /** Only the user knows whether it is billed, so he is asked once, before the object is closed. */
 function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {
   if (perhaps <= 0) return [];
-  const text = `Из отчётов убраны работы на ${formatRub(perhaps)}. Проверьте, не должен ли заказчик за них заплатить.`;
+  const text = `Из отчётов убраны строки на ${formatRub(perhaps)}. Проверьте, не должен ли заказчик за них заплатить.`;
   return [{text, way: reportsWay(objectId)}];
 }
 

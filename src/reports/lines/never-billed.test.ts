@@ -57,7 +57,7 @@ it('is the work and the material since the last report, and work that was taken 
   });
 
   const next = {from: '2026-04-06', to: '2026-04-07'};
-  expect(takenOutBefore(db, site, next)).toEqual([{bill: {id, from, to}, work: 700_00}]);
+  expect(takenOutBefore(db, site, next)).toEqual([{bill: {id, from, to}, amount: 700_00}]);
   expect(takenOutBefore(db, site, {from, to})).toEqual([]);
 
   sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);

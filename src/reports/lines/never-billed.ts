@@ -11,7 +11,7 @@ import {
   sentTotal,
   sumKopecks,
   wholeDue,
-  workTakenOut,
+  allTakenOut,
 } from '#/domain';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import {readReportsInForce} from '#/ledger/bills/billing';
@@ -33,7 +33,7 @@ import {billsToMend, linesAnew} from './report-changes';
 
 export interface NeverBilled {
   work: Money;
-  /** Work that was taken out of bills: the customer has refused it, a charge stands for it, or it was forgotten. */
+  /** What was taken out of bills: the customer has refused it, a charge stands for it, or it was forgotten. */
   perhaps: Money;
   /** As reports made today would charge it. */
   material: Money;
@@ -42,7 +42,7 @@ export interface NeverBilled {
   received: Money;
   /** The sent reports of which a new version would charge some of it. */
   versions: SentPeriod[];
-  /** Those from which work was taken out. */
+  /** Those from which something was taken out. */
   takenOut: SentPeriod[];
   /** Those that wait for a new version, whatever it would charge, or share days with another. */
   changes: ReportChange[];
@@ -114,16 +114,16 @@ export function leftBefore(
   return left.find(({amount}) => amount > 0) ?? null;
 }
 
-/** The bills before these days from which work was taken out, and how much: its room may be finished by now. */
+/** The bills before these days from which something was taken out, and how much: its room may be finished by now. */
 export const takenOutBefore = (
   db: Database,
   objectId: string,
   {from}: Period,
-): {bill: SentPeriod; work: Money}[] =>
+): {bill: SentPeriod; amount: Money}[] =>
   sentPeriods(db, objectId)
     .filter(({to}) => to < from)
-    .map(bill => ({bill, work: workTakenOut(storedLines(db, bill.id))}))
-    .filter(({work}) => work > 0);
+    .map(bill => ({bill, amount: allTakenOut(storedLines(db, bill.id))}))
+    .filter(({amount}) => amount > 0);
 
 /** Whether a report could go on to today, and would bill more then. */
 export function isMoreAfter(db: Database, objectId: string, day: string, today: string): boolean {
@@ -154,9 +154,9 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     const stored = linesOf.get(id)!;
     const isOpen = changes.some(change => change.id === id && !change.isSaved);
     // The record of what was taken out may have been corrected since.
-    const now = isOpen || workTakenOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
+    const now = isOpen || allTakenOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
     const material = isOpen ? Math.max(0, materialIn(now) - materialIn(stored)) : 0;
-    const perhaps = workTakenOut(now);
+    const perhaps = allTakenOut(now);
     const work = hiddenWork(now, stored);
     const isUnbilled = work + material > 0 || parts.some(({report}) => report?.id === id);
     const report = {id, from, to};

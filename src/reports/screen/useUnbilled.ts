@@ -74,9 +74,9 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, openRe
     () => (isOpen && period ? takenOutBefore(db, objectId, period) : []),
     [db, objectId, isOpen, period?.from],
   );
-  for (const {bill, work} of takenOut) {
+  for (const {bill, amount} of takenOut) {
     unbilled.push({
-      text: `Из отчёта за ${formatPeriod(bill)} убраны работы на ${formatRub(work)}, сюда они сами не войдут. Если пора их выставить, верните строки в нём и отправьте новую версию.`,
+      text: `Из отчёта за ${formatPeriod(bill)} убраны строки на ${formatRub(amount)}, сюда они сами не войдут. Если пора их выставить, верните их в нём и отправьте новую версию.`,
       label: openOther(bill),
       onPress: () => openReport(bill.id),
     });
