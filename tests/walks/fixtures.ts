@@ -18,7 +18,7 @@ interface Fixtures {
 
 export const test = plainTest.extend<Fixtures>({
   standIn: async ({}, provide) => {
-    const standIn = new ControlledStandIn({now: () => new Date().toISOString()});
+    const standIn = new ControlledStandIn({now: () => byDay().toISOString()});
     await provide(standIn);
     standIn.finish();
   },
@@ -49,6 +49,15 @@ interface Phone {
   close: () => Promise<void>;
 }
 
+const ZONE = 'Europe/Moscow';
+
+/** At night new records still stand on the day before, and on the first of a month in another month's figures. */
+function byDay(): Date {
+  const now = new Date();
+  const hour = Number(now.toLocaleTimeString('en-GB', {timeZone: ZONE, hour: '2-digit'}));
+  return hour < 5 ? new Date(now.getTime() + 5 * 3_600_000) : now;
+}
+
 /** Such a browser opens with a page. */
 const firstPage = (context: BrowserContext) => context.pages()[0]!;
 
@@ -56,6 +65,7 @@ const firstPage = (context: BrowserContext) => context.pages()[0]!;
 async function openPhone(baseURL: string | undefined): Promise<Phone> {
   const profile = await mkdtemp(path.join(tmpdir(), 'walk-'));
   const context = await chromium.launchPersistentContext(profile, {baseURL});
+  if (byDay() > new Date()) await context.clock.setSystemTime(byDay());
   return {
     context,
     async close() {
