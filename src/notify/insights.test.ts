@@ -11,6 +11,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {hideComment, parseComments} from '#/ledger/bills/link-comments';
 import {recordRevisions} from '#/ledger/crews/revisions';
 import {acceptRepeated, dismissalOf, hideFinding} from '#/ledger/dismissed-findings';
+import {getObjectFeed} from '#/ledger/feeds/journal';
 import {consumeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {repeatedEntries, repeatedPayments} from '#/ledger/money/repeated';
@@ -19,6 +20,7 @@ import {createMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {reportDrafts} from '#/reports/list/object-reports';
 import {refreshLinkStatuses} from '#/reports/sending/link-answers';
+import {sendReport} from '#/reports/sending/sent-reports';
 import {noteOtherDevice} from '#/sync/capture/state';
 import {noteUndoAsked} from '#/team/member/drafts/undo-asked';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
@@ -164,7 +166,20 @@ test('what a customer writes under his bill waits until the user has dealt with 
   expect(await heard()).toEqual([]);
   deps.at('2026-04-06T18:00:00.000Z');
   await standIn.commentOnLink(url, 'Анна', 'Оплатила. Ещё плинтус отошёл');
-  expect(await heard()).toMatchObject([{hint: 'Анна: Оплатила. Ещё плинтус отошёл'}]);
+  const asked = {hint: 'Анна: Оплатила. Ещё плинтус отошёл'};
+  expect(await heard()).toMatchObject([asked]);
+  // A corrected bill is no answer.
+  await send();
+  expect(await heard()).toMatchObject([asked]);
+  const period = {from: head().period_from, to: head().period_to};
+  sendReport(db, id, {period, lines: [], format: 'pdf'}, deps);
+  expect(await heard()).toMatchObject([asked]);
+  const events = getObjectFeed(db, site).flatMap(day => day.events);
+  const comments = events.flatMap(event => (event.kind === 'report' ? event.comments : []));
+  expect(comments.map(({text}) => text)).toEqual([
+    'И розетка искрит',
+    'Оплатила. Ещё плинтус отошёл',
+  ]);
   expect(await heard(new Date(2026, 5, 1))).toEqual([]);
 });
 

@@ -1,7 +1,10 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
+import {listOf} from '#/db/json-members';
+import type {reports} from '#/db/schema/records';
 import {getSetting, setJsonSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
 import {inQuotes, jsonBytes} from '#/domain';
 
 /** What a customer wrote under a report that he opened by its link; all as the server sent it. */
@@ -17,12 +20,16 @@ const MAX_QUOTE = 500;
 const SHOWN_LETTERS = 200;
 
 /** Of the 64 KiB that a synced record may have. */
-const STORED_BYTES = 60 * 1024;
+const STORED_BYTES = 52 * 1024;
+const EARLIER_BYTES = 8 * 1024;
 
 /** As many as a report can carry; the link's page has them all. */
-export function newestComments(comments: readonly LinkComment[]): LinkComment[] {
+export function newestComments(
+  comments: readonly LinkComment[],
+  bytes = STORED_BYTES,
+): LinkComment[] {
   let first = comments.length;
-  for (let left = STORED_BYTES; first > 0; first--) {
+  for (let left = bytes; first > 0; first--) {
     left -= jsonBytes(JSON.stringify(comments[first - 1])) + 1;
     if (left < 0) break;
   }
@@ -37,6 +44,19 @@ function isComment(stored: unknown): stored is LinkComment {
 export function parseComments(json: string | null): LinkComment[] {
   return jsonList(json).filter(isComment);
 }
+
+type Commented = Pick<typeof reports.$inferSelect, 'id' | 'comments_json' | 'sent_words'>;
+
+/** Under all versions of the report: each new one empties the list of its link, and answers nothing by itself. */
+export function commentsUnder({id, comments_json, sent_words}: Commented): LinkComment[] {
+  const words = storedJson(sent_words) as {comments?: unknown} | null;
+  const comments = [...listOf(words?.comments).filter(isComment), ...parseComments(comments_json)];
+  return [...new Map(comments.map(comment => [commentKey(id, comment), comment])).values()];
+}
+
+/** For the words of its next version. */
+export const earlierComments = (report: Commented): LinkComment[] =>
+  newestComments(commentsUnder(report), EARLIER_BYTES);
 
 function commentKey(reportId: string, {created_at, author}: LinkComment): string {
   return [reportId, created_at, author].join('|');

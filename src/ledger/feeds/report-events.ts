@@ -4,7 +4,7 @@ import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {isWithin, localDay} from '#/domain';
 import {holdsEarlierVersion, paymentsOn} from '#/ledger/bills/billing';
-import {hiddenCommentKeys, parseComments, visibleComments} from '#/ledger/bills/link-comments';
+import {commentsUnder, hiddenCommentKeys, visibleComments} from '#/ledger/bills/link-comments';
 import type {FeedScope, Placed} from './record-events';
 import {isDayWithin} from './record-events';
 
@@ -55,7 +55,7 @@ export function reportEvents(db: Database, scope: FeedScope): Placed[] {
         accepted_by,
         accepted_at,
         edited: holdsEarlierVersion(report, payment),
-        comments: visibleComments(hidden, id, parseComments(report.comments_json)),
+        comments: visibleComments(hidden, id, commentsUnder(report)),
       },
     };
   });

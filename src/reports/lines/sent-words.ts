@@ -8,6 +8,8 @@ import {getSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {CustomerMaterial, ReportModel} from '#/domain';
 import {hasAgreedTo} from '#/ledger/bills/billing';
+import type {LinkComment} from '#/ledger/bills/link-comments';
+import {earlierComments} from '#/ledger/bills/link-comments';
 import {getObject} from '#/ledger/objects/objects';
 
 /** What a bill says beside its lines. */
@@ -56,6 +58,8 @@ interface SentWords extends ReportWords {
   sent_at: string;
   /** Whether the customer had agreed to the version before: its prices stay settled until he accepts this one. */
   had_agreed: boolean;
+  /** What the customer has written under the versions before. */
+  comments: LinkComment[];
 }
 
 function sentWords(db: Database, reportId: string): SentWords | null {
@@ -67,10 +71,12 @@ function sentWords(db: Database, reportId: string): SentWords | null {
 /** For the row of a report that takes a new form; `report` is as it was before. */
 export function wordsToStore(
   db: Database,
-  {id, object_id, ...report}: Pick<typeof reports.$inferSelect, 'id' | 'object_id' | 'sent_at'>,
+  report: typeof reports.$inferSelect,
   sent_at: string,
 ): string {
+  const {id, object_id} = report;
   const had_agreed = report.sent_at !== null && hasAgreedTo(db, object_id, id);
   const words = reportWords(db, object_id, id);
-  return JSON.stringify({...words, sent_at, had_agreed} satisfies SentWords);
+  const comments = earlierComments(report);
+  return JSON.stringify({...words, sent_at, had_agreed, comments} satisfies SentWords);
 }
