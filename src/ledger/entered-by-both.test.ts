@@ -2,6 +2,7 @@ import {eq} from 'drizzle-orm';
 import {expect, it} from 'vitest';
 import {purchases} from '#/db/schema/ledger';
 import {teamState, teamVersions} from '#/db/schema/team';
+import {repeatedId} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {repeatedEntries, repeatedOn} from '#/ledger/money/repeated';
 import {createOutput} from '#/ledger/output/outputs';
@@ -38,6 +39,33 @@ it.each<[string, {qty?: number; note?: string | null; by?: boolean}, boolean]>([
   },
 );
 
+it.each([
+  ['the one that came last, as the other device does', 'Ванная', 'Ванная', 'theirs'],
+  ['the own one, as a crew is paid for its record', 'Ванная', 'Бригада «Иван»: Ванная', 'ours'],
+  ['none of two that crews are paid for', 'Бригада «Пётр»: Ванная', 'Бригада «Иван»: Ванная', null],
+])('leads to %s', (_, note, theirNote, meant) => {
+  const {db, deps, object, priced, workType} = openWorkBooks();
+  db.update(teamState).set({other_device: 1}).run();
+  const object_id = object();
+  const [point, pipe, lamp] = ['Точка', 'Труба', 'Лампа'].map(name =>
+    priced(object_id, 100, workType(name)),
+  ) as [string, string, string];
+  const work = (room: string, ...works: string[]) => {
+    const items = works.map(object_work_id => ({object_work_id, qty: 4}));
+    const record = {object_id, work_date: DAY, note: room, items, writeoffs: []};
+    return createOutput(db, record, deps);
+  };
+  const ours = work(note, point, pipe);
+  deps.at('2026-03-10T19:00:00.000Z');
+  const theirs = work(theirNote, point, pipe, lamp);
+  db.insert(teamVersions).values({entity: 'outputs', record_id: theirs, revision: 1}).run();
+  const found = repeatedEntries(db);
+  const id = meant && {ours, theirs}[meant];
+  expect(found.map(({target}) => target)).toMatchObject(id ? [{id}, {id}] : []);
+  // Both works have one sum, and each is answered by itself.
+  expect(new Set(found.map(repeatedId)).size).toBe(found.length);
+});
+
 it('names the material that one has told of the other’s receipt', () => {
   const {db, deps, object, material} = openWorkBooks();
   db.update(teamState).set({other_device: 1}).run();
@@ -50,6 +78,6 @@ it('names the material that one has told of the other’s receipt', () => {
   const told = buy([glue, 500, 24_80]);
   expect(repeatedEntries(db)).toEqual([]);
   db.update(purchases).set({elsewhere: true}).where(eq(purchases.id, told)).run();
-  const named = {isLine: true, amount: 12_400_00, records: [told, id], target: {id}};
+  const named = {isLine: true, amount: 12_400_00, records: [id, told], target: {id: told}};
   expect(repeatedEntries(db)).toMatchObject([named]);
 });

@@ -2,23 +2,23 @@ import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
-import {customerZone, inLine, qtyWithUnit} from '#/domain';
+import {crewInNote, customerZone, inLine, mapById, qtyWithUnit, repeatedId} from '#/domain';
 import {isOtherRoom} from './output/same-room';
 import {HAD_OTHER_DEVICE} from './stock/elsewhere';
 
+type Entered = [id: string, at: string, note?: string | null];
+
 interface Line {
   screen: 'output';
-  id: string;
-  /** The other device's record. */
-  first: string;
+  /** The records of this device and of the other one. */
+  here: string;
+  there: string;
   object_id: string;
   date: string;
   name: string;
   unit: string;
   qty: Quantity;
   amount: Money;
-  note: string | null;
-  firstNote: string | null;
 }
 
 const madeElsewhere = (entity: 'outputs' | 'purchases', id: SQL) =>
@@ -35,8 +35,9 @@ export function linesOfBoth(
   const isMeant = (object: SQL, day: SQL) =>
     sql`${HAD_OTHER_DEVICE} AND ${day} >= ${since} AND ifnull(${objectId}, ifnull(${object}, '')) = ifnull(${object}, '')`;
   const lines = db.all<Line>(sql`
-    SELECT 'output' AS screen, here.id, there.id AS first, here.object_id, here.work_date AS date, name, unit,
-      own.qty, own.amount, here.note, there.note AS firstNote
+    SELECT 'output' AS screen, json_array(here.id, here.created_at, here.note) AS here,
+      json_array(there.id, there.created_at, there.note) AS there,
+      here.object_id, here.work_date AS date, name, unit, own.qty, own.amount
     FROM outputs there
     JOIN output_items line ON line.output_id = there.id AND line.deleted_at IS NULL
     JOIN outputs here ON here.object_id = there.object_id AND here.work_date = there.work_date
@@ -47,8 +48,8 @@ export function linesOfBoth(
     WHERE ${isMeant(sql`there.object_id`, sql`there.work_date`)} AND there.deleted_at IS NULL
       AND ${madeElsewhere('outputs', sql`there.id`)} AND NOT ${madeElsewhere('outputs', sql`here.id`)}
     UNION ALL
-    SELECT 'purchase', here.id, there.id, here.object_id, here.doc_date, name, unit,
-      own.qty, round(own.qty * own.price), NULL, NULL
+    SELECT 'purchase', json_array(here.id, here.created_at), json_array(there.id, there.created_at),
+      here.object_id, here.doc_date, name, unit, own.qty, round(own.qty * own.price)
     FROM purchases there
     JOIN purchase_items line ON line.purchase_id = there.id AND line.deleted_at IS NULL AND line.price > 0
     JOIN purchases here ON here.doc_date = there.doc_date AND here.object_id IS there.object_id
@@ -59,18 +60,22 @@ export function linesOfBoth(
     JOIN materials ON materials.id = own.material_id
     WHERE ${isMeant(sql`there.object_id`, sql`there.doc_date`)} AND there.deleted_at IS NULL
       AND there.elsewhere AND NOT here.elsewhere`);
-  // Each may have put in one lamp.
-  const isOne = ({qty, note, firstNote}: Line) =>
-    !isOtherRoom(firstNote, note) &&
-    (qty !== 1 || Boolean(customerZone(note) && customerZone(firstNote)));
-  return lines.filter(isOne).map(({screen, id, first, object_id, date, amount, ...line}) => ({
-    ...{
-      name: inLine(line.name, qtyWithUnit(line.qty, line.unit)),
-      date,
-      object_id,
-      amount,
-      times: 2,
-    },
-    ...{isLine: true, records: [first, id], target: {screen, id, object_id}},
-  }));
+  const entries = lines.flatMap(({screen, here, there, object_id, date, amount, ...line}) => {
+    const both = [here, there].map(record => JSON.parse(record) as Entered);
+    // Both devices name the one that came last: else each would lose its own. A crew is paid for its record.
+    const [first, last] = both.sort(byCrewAndTime) as [Entered, Entered];
+    const [[, , firstNote], [id, , note]] = [first, last];
+    // Each may have put in one lamp.
+    const isSeveral = line.qty !== 1 || Boolean(customerZone(note) && customerZone(firstNote));
+    if (isOtherRoom(firstNote, note) || !isSeveral || crewInNote(note)) return [];
+    return {
+      ...{name: inLine(line.name, qtyWithUnit(line.qty, line.unit)), date, object_id, amount},
+      ...{times: 2, isLine: true, records: [first[0], id], target: {screen, id, object_id}},
+    } as const;
+  });
+  return [...mapById(entries.map(entry => ({...entry, id: repeatedId(entry)}))).values()];
 }
+
+const byCrewAndTime = ([id, at, note]: Entered, [otherId, otherAt, otherNote]: Entered) =>
+  Number(!crewInNote(note)) - Number(!crewInNote(otherNote)) ||
+  (at + id < otherAt + otherId ? -1 : 1);
