@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {formatDate, mapById, parseRubles} from '#/domain';
+import {formatDate, mapById, parseRubles, roundQty} from '#/domain';
 import {namedMaterial, toldWorks} from '#/ledger/jobs/voice-output-result';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
@@ -8,7 +8,7 @@ import {getOutputForEdit, planOutputMove} from '#/ledger/output/output-edits';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {spentWithoutWork} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
-import {readQty} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {movedOutput} from './output-move';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
 import {
@@ -34,6 +34,8 @@ export interface OutputParams {
   workDate?: string;
   /** A work or a material of the edited record, and how much of it there is to be. */
   lineId?: string;
+  /** The work that was done in place of that one. */
+  rightId?: string;
   qty?: string;
   /** Of that work. */
   price?: string;
@@ -71,7 +73,7 @@ function withCorrection(
   db: Database,
   state: OutputState,
   {output}: OutputForEdit,
-  {lineId = '', qty = '', price = '', room = state.entry.note, workDate}: OutputParams,
+  {lineId = '', rightId, qty = '', price = '', room = state.entry.note, workDate}: OutputParams,
 ): OutputState {
   const {entry} = state;
   const date = workDate ? formatDate(workDate) : entry.date;
@@ -82,8 +84,13 @@ function withCorrection(
   if (material in entry.wo) {
     return {...corrected, entry: withTypedWriteoff(corrected.entry, material, qty)};
   }
-  const withVolume = (old: PickedWorks) =>
-    (old.qty[lineId] ?? qty) === qty ? old : {...old, qty: {...old.qty, [lineId]: qty}};
+  const withVolume = (old: PickedWorks) => {
+    if (!rightId && (old.qty[lineId] ?? qty) === qty) return old;
+    const {[lineId]: _, ...others} = old.qty;
+    const right = rightId ?? lineId;
+    const [own, more] = [others[right] ?? '', qty].map(text => readQty(text).value ?? 0);
+    return {...old, qty: {...others, [right]: qtyToInput(roundQty(own! + more!))}};
+  };
   const normsOf = (volumes: PickedWorks['qty']) => normMaterials(db, volumesOf(volumes));
   // With a work that was not done at all its material goes, too.
   const isDone = readQty(qty).value !== 0;

@@ -64,7 +64,9 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   );
   const change = isPrice
     ? `${formatRub(price)} → ${right}`
-    : told && !isOpenOnly && changeOf(told, unitOf(told));
+    : told &&
+      !isOpenOnly &&
+      changeOf(told, unitOf(told), corrects?.wrong && [corrects.wrong.said, name]);
   // Its record may be one that is just being deleted.
   usePendingDelete();
   const isDone = isCorrected(db, line);
@@ -169,11 +171,16 @@ function placeOf(
 }
 
 /** Empty where the record has it all. */
-function changeOf({qty, price, room, day, object, is}: ToldBefore, unit: string): string {
+function changeOf(
+  {qty, price, room, day, object, is}: ToldBefore,
+  unit: string,
+  works?: readonly string[],
+): string {
   const figures = [qty, is.qty].map(one => qtyWithUnit(one, unit));
   const rooms = [room || 'без зоны', is.room];
   const days = [day, is.day].map(dayInWords);
   const changes = [
+    works,
     qty !== is.qty && figures,
     price !== is.price && [price ?? 0, is.price ?? 0].map(formatRub),
     is.object !== object && [object, is.object],

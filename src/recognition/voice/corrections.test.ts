@@ -814,6 +814,39 @@ test('a work that was not done at all is corrected once its record is deleted', 
   expect([open(), listOutputs(db).length]).toEqual([0, 1]);
 });
 
+test.each([
+  ['', 12],
+  [' without its volume', 0],
+])('another work takes the place of the wrong one%s, with the material of its record', (_, qty) => {
+  const {db, deps, socket, breaker, cable, tape, dictate, book} = openToldDays();
+  const used: Told = [[cable, 5], [tape, 1]]; // prettier-ignore
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 12]], used, {room: 'ванная'})());
+  const wrong = {is_correction: true, work_name: 'Розетка'};
+  const told: Told = [[socket, 0, wrong], [breaker, qty], [breaker, 3, {room: 'кухня'}]]; // prettier-ignore
+  const day = dictate('2026-03-10T17:00:00.000Z', told, [], {room: 'ванная'})();
+  const [line, other] = day.start.items;
+  expect(day.start.items).toHaveLength(2);
+  expect([line!.include, other!.include]).toEqual([false, true]);
+  const right = toldBefore(db, day, line!).clear!;
+  const {params} = formToCorrect(db, line!, right, deps);
+  const opened = openOutput(db, params, '2026-03-10')!;
+  expect(opened.start.entry).toMatchObject({
+    qty: {[breaker]: '12'},
+    wo: {[cable]: '5', [tape]: '1'},
+  });
+  const record = {corrects: {...line!.corrects, record: params.editId}};
+  storeDraft(db, day.job.id, {...day.start, items: changedLine(day.start.items, line!.key, record)}, deps); // prettier-ignore
+  deps.at('2026-03-10T18:00:00.000Z');
+  save(db, opened, deps);
+  const rest = openDictation(db, day.job.id)!;
+  expect(openCorrections(db, rest.start.items)).toEqual([]);
+  book(rest);
+  expect(listOutputs(db).map(({note, total}) => [note, total])).toEqual([
+    ['Кухня', 900_00],
+    ['Ванная', 3600_00],
+  ]);
+});
+
 test('a correction that was left without saving stays open, whatever else its record gets', () => {
   const {db, deps, socket, breaker, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [])()); // prettier-ignore

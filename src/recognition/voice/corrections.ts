@@ -26,6 +26,7 @@ import {carriedSoFar} from '#/ledger/stock/given-material';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
 import {
+  cardOf,
   correctedQty,
   isCorrected,
   LAST_BILLS,
@@ -80,7 +81,7 @@ function isInPacks(db: Database, line: ToldLine): boolean {
 /** What a correction says, whichever record it speaks of. */
 function saidIn(db: Database, dictation: Dictation, line: ToldLine) {
   const {object, result, start, isCrewObject} = dictation;
-  const {room: wrongRoom = null, day: wrongDay = null} = line.corrects ?? {};
+  const {room: wrongRoom = null, day: wrongDay = null, wrong} = line.corrects ?? {};
   const isUncounted = isInPacks(db, line);
   const was = isUncounted ? null : (line.corrects?.was ?? null);
   const {spoken = null, room = result.room} = line;
@@ -118,7 +119,7 @@ function saidIn(db: Database, dictation: Dictation, line: ToldLine) {
       isSum: Boolean(line.spokenSum) && correctedQty(line) === 0,
     },
     // «Были на котельной, а не на даче» names no volume, and takes none away.
-    isQtyRight: isWhole || isUncounted || isPrice || Boolean(wrongDay) || isOnlySite,
+    isQtyRight: isWhole || isUncounted || isPrice || Boolean(wrongDay || wrong) || isOnlySite,
     isOnlySite,
     isRoomWrong: Boolean(wrongRoom),
     // The room of today's work says nothing of yesterday's.
@@ -239,7 +240,8 @@ function ofOtherWork(
 ): ToldBefore[] {
   const {room, site, isOnlyThere} = said.inBooks;
   const isOfRoom = said.was === null;
-  if (line.work_match === undefined || (isOfRoom && (line.work_match || !room))) return [];
+  const isKnown = line.work_match === undefined || line.corrects?.wrong;
+  if (isKnown || (isOfRoom && (line.work_match || !room))) return [];
   // He may have chosen the neighbour's flat.
   const others = isOfRoom || isOnlyThere ? [] : listObjects(db);
   const prices = listObjectPrices(
@@ -345,7 +347,8 @@ export function formToCorrect(
   const editId = isSplit ? splitOutput(db, id, told.line, usedForIt(db, told), deps) : id;
   const qty = qtyToInput(isSplit ? is.qty : roundQty(is.qty + beside));
   const price = is.price !== told.price && {price: kopecksToInput(is.price ?? 0)};
-  return {to, params: {editId, ...to, lineId, qty, ...price}};
+  const rightId = line.corrects?.wrong && cardOf(line);
+  return {to, params: {editId, ...to, lineId, rightId, qty, ...price}};
 }
 
 /** Corrections that stand nowhere yet. */

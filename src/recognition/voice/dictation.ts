@@ -53,7 +53,14 @@ import type {
   VoiceWorkLine,
   VoiceWriteoffLine,
 } from './draft';
-import {atPricesNow, included, isConfirmDraft, isWholeRecord, recognisedDraft} from './draft';
+import {
+  atPricesNow,
+  changedLine,
+  included,
+  isConfirmDraft,
+  isWholeRecord,
+  recognisedDraft,
+} from './draft';
 import {withWorks} from './followed-writeoffs';
 
 /** A recognised day's work, as its screen finds it. */
@@ -69,6 +76,8 @@ export interface Dictation {
   /** The user has been here before. */
   hasDraft: boolean;
 }
+
+type Telling = Pick<Dictation, 'job' | 'result' | 'object'>;
 
 export interface PricedWork extends CalledAlso {
   /** The line of the object's price list. */
@@ -122,7 +131,8 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     ...(!LAYERS.test(answer.transcript) && {covered: coveredBySheets(db, works)}),
   };
   const told = recognisedDraft(result, lists, capturedOn(job));
-  const fresh = withWorks(db, {...told, items: []}, told.items, object.id);
+  const worked = inPlaceOfWrong(db, {job, result, object}, told.items);
+  const fresh = withWorks(db, {...told, items: []}, worked, object.id);
   const stored = jobDraft(job, isConfirmDraft);
   const start = stored && {
     ...stored,
@@ -143,6 +153,30 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const {unknown_site: unknownSite} = context;
   const opened = {job, result, object, unknownSite, isCrewObject};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
+}
+
+/** «Не шпаклёвка, а штукатурка» is told as two works: the right one, of the same volume, takes the place of the other. */
+function inPlaceOfWrong(
+  db: Database,
+  dictation: Telling,
+  items: readonly VoiceWorkLine[],
+): readonly VoiceWorkLine[] {
+  return items.reduce((lines, wrong) => {
+    const {corrects, work_match: id, said, spoken} = wrong;
+    const isNone = corrects && correctedQty(wrong) === 0 && spoken === null;
+    if (!isNone || !id || corrects.room || corrects.day) return lines;
+    const right = lines
+      .filter(line => !line.corrects && line.work_match && line.spoken === null)
+      .map(line => {
+        const was = correctedQty(line) || null;
+        return {...line, include: false, corrects: {was, wrong: {id, said}}};
+      })
+      .find(line =>
+        toldSoFar(db, dictation, line).some(({qty}) => qty === (line.corrects.was ?? qty)),
+      );
+    if (!right) return lines;
+    return changedLine(lines, right.key, right).filter(line => line !== wrong);
+  }, items);
 }
 
 /** «Четырнадцать розеток поставил»: of several that may be meant it is what was brought to the object. */
@@ -308,7 +342,7 @@ function everywhere(db: Database, card: string): string[] {
 
 function recorded(
   db: Database,
-  {job, result}: Dictation,
+  {job, result}: Telling,
   {corrects}: ToldLine,
   cards: readonly string[] | null,
   days: number,
@@ -345,7 +379,7 @@ export function waitingBefore(db: Database, {created_at}: Job): Job[] {
 }
 
 /** Without a network, what is corrected may wait beside its correction. */
-function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): ToldSoFar[] {
+function unbooked(db: Database, {job}: Telling, cards: readonly string[]): ToldSoFar[] {
   return waitingBefore(db, job).flatMap(({id, created_at: told_at}) => {
     const told = readDictation(db, id);
     if (!told) return [];
@@ -364,13 +398,16 @@ function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): Tol
 /** In any room and on any object; where no work is named, all records. */
 export function toldSoFar(
   db: Database,
-  dictation: Dictation,
+  dictation: Telling,
   line: ToldLine,
   days = LAST_DAYS,
-  cards = everywhere(db, cardOf(line)),
+  cards = everywhere(db, line.corrects?.wrong?.id ?? cardOf(line)),
 ): ToldSoFar[] {
   if (isWholeRecord(line)) return recorded(db, dictation, line, null, days);
-  return [...recorded(db, dictation, line, cards, days), ...unbooked(db, dictation, cards)];
+  const told = recorded(db, dictation, line, cards, days);
+  if (!line.corrects?.wrong) return [...told, ...unbooked(db, dictation, cards)];
+  // In a draft the material stays by itself when its work goes.
+  return told.filter(one => one.object_id === dictation.object.id && one.beside === 0);
 }
 
 /** False, and nothing stored, once the job is booked or discarded. */

@@ -50,6 +50,8 @@ export interface VoiceLine {
     room?: string | null;
     /** On which it wasn't done. */
     day?: string | null;
+    /** The work that was recorded in place of this one. */
+    wrong?: {id: string; said: string};
     /** The record that he went to correct. */
     record?: string;
     /** Where it belongs: until it stands there, it isn't corrected. */
