@@ -121,9 +121,9 @@ test.each<
   (_, sum, cans, docDate, isOver, is_correction) => {
     const {db, deps, object, material} = openBooks();
     const [object_id, paint] = [object(), material({name: 'Краска', unit: 'л'})];
-    const bucket = {name: 'Краска', material_match: paint};
+    const bucket = {name: 'Тиккурила', material_match: paint};
     const items = [
-      receiptItem({...bucket, qty: 1, unit: 'ведро', price: null, is_correction}),
+      receiptItem({name: 'Тиккурила', qty: 1, unit: 'ведро', price: null, is_correction}),
       receiptItem({name: 'Грунт', qty: 2, unit: 'канистра', price: null}),
     ];
     const [words, now] = [

@@ -101,7 +101,9 @@ export function FinishDictation({
       close();
     };
   }, [db, id, refreshQueueCounts]);
-  const left = told.filter(one => !isSettled(one));
+  // Who goes back to mend something isn't asked twice.
+  const [answered, setAnswered] = useState<readonly string[]>([]);
+  const left = told.filter(one => !isSettled(one) && !answered.includes(one.key));
   const isEntered = left.length === 0 && hasUnbooked(draft);
   const latest = useLatest({goOn, isEntered, askToPost: () => askToPost()});
   /** He pressed the button, and went to enter what it asked for. */
@@ -163,17 +165,22 @@ export function FinishDictation({
   // Of a payment and a purchase, one may be in the books already.
   const askAboutMoney = ([first, ...others] = left): void => {
     if (!first) return askAboutPrices();
-    const {again, correct, button, text} = first;
-    const closeRepeat = () => again && discardJob(db, again.id, seedDeps);
-    const proceed = {
-      text: 'Уже внесено',
-      onPress: () => attempt(closeRepeat) && askAboutMoney(others),
+    const {key, own, correct, button, text, putOff} = first;
+    const settled = (text: string, settle: () => void) => {
+      const onPress = () => {
+        if (!attempt(settle)) return;
+        setAnswered(before => [...before, key]);
+        askAboutMoney(others);
+      };
+      return {text, onPress};
     };
+    const later = putOff ? [settled('Внесу позже', putOff)] : [];
+    const proceed = settled('Уже внесено', () => own && discardJob(db, own.id, seedDeps));
     const ways = (correct ? [correct, button] : [button]).map(({onPress, ...way}) => ({
       ...way,
       onPress: () => (onPress(), (isPosting.current = true)),
     }));
-    askDespite('Внесите и это', [text], proceed, waysTo(ways));
+    askDespite('Внесите и это', [text], proceed, {ways: [...waysTo(ways).ways, ...later]});
   };
   const askAboutPrices = () => {
     if (!hasWork(draft)) return post(draft);

@@ -3,7 +3,7 @@ import {teamPayouts} from '#/db/schema/team';
 import {openJobReceipt} from '#/entry/receipt/open-receipt';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {discardJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {deletePayoutCash} from '#/ledger/money/payout-cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -468,7 +468,9 @@ test.each<[string, Partial<ToldSum>, string?]>([
   const items = [{name: 'Хомут', material_match: null, qty: 100, unit: 'шт', amount: 300_00}];
   const bought = [{...said, items}];
   const at = {day: DAY, objectId: object()};
-  const told = () => toldMoney(db, answered({bought, work_date}), 'bought', at, {})[0]!;
+  const left = (wentToEnter = {}) =>
+    toldMoney(db, answered({bought, work_date}), 'bought', at, {wentToEnter});
+  const told = () => left()[0]!;
   const date = work_date ?? DAY;
   const job = boughtApart(
     db,
@@ -477,8 +479,14 @@ test.each<[string, Partial<ToldSum>, string?]>([
     {object_id: at.objectId, date},
     deps,
   );
-  expect(told().waiting).toEqual(job);
+  expect(told()).toMatchObject({waiting: job, own: job});
   const total = said.sum ?? null;
   const isReturn = said.is_return ?? false;
   expect(openJobReceipt(job)).toMatchObject({day: date, isReturn, result: {total, items}});
+  const since = {'bought 0': deps.now()};
+  expect(left(since)).toHaveLength(1);
+  deps.at('2026-03-10T20:00:00.000Z');
+  // It was a repeat of what stands in the books.
+  discardJob(db, job.id, deps);
+  expect(left(since)).toEqual([]);
 });

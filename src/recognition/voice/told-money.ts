@@ -4,6 +4,7 @@ import {hasAny, hasLive} from '#/db/has-rows';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {llmJobs} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
 import {
@@ -60,8 +61,8 @@ export interface ToldEntry extends ToldSum {
   corrects?: Entered;
   /** The purchase that was read already and is to be checked. */
   waiting?: Job;
-  /** That, where it was read from just these words, though something like it stands in the books. */
-  again?: Job;
+  /** That, where it was read from just these words. */
+  own?: Job;
   /** Whom it pays: only a payout lowers what is owed to a crew. */
   crew?: string;
 }
@@ -92,6 +93,18 @@ function hasCome(
 /** What went back to the shop makes an old purchase smaller; where all of it did, that is deleted. */
 const isPurchaseCorrected = (db: Database, since: string) =>
   hasAny(db, purchases, and(gt(purchases.updated_at, since), lte(purchases.created_at, since)));
+
+/** What was read of it turned out to be in the books, or not to belong there. */
+const isDropped = (db: Database, since: string, {words}: ToldSum) =>
+  hasAny(
+    db,
+    llmJobs,
+    and(
+      eq(llmJobs.kind, 'voice_receipt'),
+      gt(llmJobs.deleted_at, since),
+      sql`${llmJobs.result_json} ->> 'transcript' = ${words}`,
+    ),
+  );
 
 /** What is looked for in the books. */
 interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
@@ -328,9 +341,10 @@ export function toldMoney(
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const isDone =
       since &&
-      (changesPurchase
-        ? isPurchaseCorrected(db, since)
-        : hasCome(db, told, since, rest, others, crew));
+      (isDropped(db, since, rest) ||
+        (changesPurchase
+          ? isPurchaseCorrected(db, since)
+          : hasCome(db, told, since, rest, others, crew)));
     if (isDone) return [];
     const before = isOfOld ? undefined : find({...rest, sum}, crew);
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
@@ -349,7 +363,7 @@ export function toldMoney(
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : moved;
     const isNew = told === 'bought' && !entered && (isOfOld || !changesPurchase);
     const waiting = isNew ? waitingPurchase(db, {...rest, sum}, daysOf(rest)) : undefined;
-    const again = like && waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
-    return {...rest, sum, was_sum, key, entered, like, corrects, waiting, again, crew};
+    const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
+    return {...rest, sum, was_sum, key, entered, like, corrects, waiting, own, crew};
   });
 }

@@ -54,7 +54,7 @@ const FORMS: Record<ToldForm, Form> = {
   },
 };
 
-export interface ToldCard extends Pick<ToldEntry, 'again'> {
+export interface ToldCard extends Pick<ToldEntry, 'own'> {
   key: string;
   words: string;
   text: string;
@@ -63,6 +63,8 @@ export interface ToldCard extends Pick<ToldEntry, 'again'> {
   button: ToldButton;
   /** To a payment that may be the very one, and stand with another customer. */
   correct?: ToldButton;
+  /** A purchase can wait to be checked, until its receipt is photographed. */
+  putOff?: () => void;
 }
 
 export const isSettled = ({words, isEntered}: ToldCard): boolean => words === '' || isEntered;
@@ -100,7 +102,7 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew, waiting, again, was_sum} = entry;
+    const {objectId, is_expense, crew, waiting, own, was_sum} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
@@ -119,12 +121,13 @@ export function useToldMoney(
     const isRead =
       pathname === '/purchase/new' && !corrects && Boolean(entry.is_return || entry.items?.length);
     const place = {object_id: objectId ?? null, date};
+    const read = () => waiting ?? boughtApart(db, job, entry, place, seedDeps);
     const toWaiting = (waiting || isRead) && {
       title: 'Открыть закупку',
       icon,
       onPress: () => {
         onGo(key);
-        router.push(confirmationOf(waiting ?? boughtApart(db, job, entry, place, seedDeps)));
+        router.push(confirmationOf(read()));
       },
     };
     // It may be the very one, which went to another customer.
@@ -132,7 +135,8 @@ export function useToldMoney(
     const mayBeIt =
       like?.category === 'customer_payment' || (isElsewhere && like.purchase_id === like.id);
     return {
-      ...{key, words, text: textOf(entry), isEntered: entered !== undefined, again},
+      ...{key, words, text: textOf(entry), isEntered: entered !== undefined, own},
+      ...(toWaiting && {putOff: () => void read()}),
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
         !corrects && {
