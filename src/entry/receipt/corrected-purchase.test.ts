@@ -220,7 +220,9 @@ test('a purchase that was told for another object waits until it lies where he s
     return {...receiptLines([told], [glue], false)[0]!, corrects};
   };
   const waiting = (line: ReceiptLine) => openCorrections(db, [line], [glue], doc_date).length;
-  expect([flat, office].map(place => waiting(say(3, {place})))).toEqual([1, 0]);
+  for (const qty of [3, 0]) {
+    expect([flat, office].map(place => waiting(say(qty, {place})))).toEqual([1, 0]);
+  }
   buy(glue.id, 3, 330_00, flat, {doc_date});
   const {purchase, isMisplaced} = correctionOf(db, say(0, {place: flat}), 'уп', doc_date)!;
   expect(purchase).toBe(wrong);

@@ -167,7 +167,9 @@ export function correctionOf(
     // «Кабель был не по девяносто» leaves the quantity, and so does «вышел не на три тысячи».
     const is = qty > 0 ? changed : found.was;
     const priced = said || priceOf(db, line, found, is);
-    return {...found, is, priced, isMisplaced: isOfPlace || isElsewhere(found)};
+    // It may have gone there with the rest of its receipt.
+    const isMisplaced = isOfPlace ? !place || until.some(isElsewhere) : isElsewhere(found);
+    return {...found, is, priced, isMisplaced};
   };
   // Of equal parts for several objects it is the one that lies elsewhere.
   const astray = until.filter(one => isOfPlace && one.day === day && isElsewhere(one));

@@ -19,6 +19,7 @@ import {
   canCorrect,
   correctDraft,
   formToCorrect,
+  goesAlong,
   goesOn,
   mayBeObjectPrice,
   staysThere,
@@ -74,8 +75,12 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const asNew = {corrects: undefined, include: true, ...(!card && {work_match: null})};
   const setDone = () => onChange(key, {isRecorded: true});
   const openRecord = (told: ToldBefore, isAll?: boolean) => {
+    const others = isAll && !('material_id' in line) ? goesAlong(db, dictation, told) : [];
     const {to, params} = formToCorrect(db, line, told, seedDeps, isAll);
-    if (!goesOn(told, known)) onChange(key, {corrects: {...corrects, record: params.editId, to}});
+    const lines = goesOn(told, known) ? [] : [...others, line];
+    for (const one of lines) {
+      onChange(one.key, {corrects: {...one.corrects, record: params.editId, to}});
+    }
     router.push({pathname: told.by_hand ? '/writeoff/new' : '/output/new', params});
   };
   const correct = () => {

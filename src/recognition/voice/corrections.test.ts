@@ -33,6 +33,7 @@ import {
   closeDone,
   correctDraft,
   formToCorrect,
+  goesAlong,
   goesOn,
   mayBeObjectPrice,
   openCorrections,
@@ -597,6 +598,23 @@ test('a day on the wrong object goes to the right one with all its rooms, and le
     } else save(db, openOutput(db, params, '2026-03-10')!, deps);
   }
   expect(wrong().left).toEqual([]);
+});
+
+test('works of one record that goes to its right object as a whole are corrected together', () => {
+  const {db, deps, socket, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [])()); // prettier-ignore
+  const wrong = [socket, breaker].map((id): Told[0] => [id, 0, {is_correction: true}]);
+  const told = {site: 'в гараже', work_date: '2026-03-09'};
+  const day = dictate('2026-03-10T10:00:00.000Z', wrong, [], told)();
+  const [line] = day.start.items;
+  const first = toldBefore(db, day, line!).clear!;
+  const along = goesAlong(db, day, first);
+  const {to, params} = formToCorrect(db, line!, first, deps, true);
+  const gone = along.map(one => ({...one, corrects: {...one.corrects, record: params.editId, to}}));
+  expect(openCorrections(db, gone)).toHaveLength(2);
+  deps.at('2026-03-10T11:00:00.000Z');
+  save(db, openOutput(db, params, '2026-03-10')!, deps);
+  expect(openCorrections(db, gone)).toEqual([]);
 });
 
 test.each([

@@ -331,6 +331,12 @@ export const staysThere = (db: Database, {id, card, object_id, qty, waiting, is}
     ? []
     : getOutputDetails(db, id).items.filter(({object_work_id}) => object_work_id !== card);
 
+/** What he corrects of a record that goes to its right object as a whole. */
+export const goesAlong = (db: Database, dictation: Dictation, {id}: ToldBefore): ToldLine[] =>
+  dictation.start.items.filter(
+    line => line.corrects && toldBefore(db, dictation, line).clear?.id === id,
+  );
+
 /** The form of its record, with all filled in; a work that was done elsewhere than the rest has a record of its own. */
 export function formToCorrect(
   db: Database,
