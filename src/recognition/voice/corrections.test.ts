@@ -839,12 +839,12 @@ test.each([
   const {db, deps, socket, breaker, cable, tape, dictate, book} = openToldDays();
   const used: Told = [[cable, 5], [tape, 1]]; // prettier-ignore
   book(dictate('2026-03-09T17:00:00.000Z', [[socket, 12]], used, {room: 'ванная'})());
-  const wrong = {is_correction: true, work_name: 'Розетка'};
-  const told: Told = [[socket, 0, wrong], [breaker, qty], [breaker, 3, {room: 'кухня'}]]; // prettier-ignore
+  const [yesterday, today] = [{work_date: '2026-03-09'}, {work_date: '2026-03-10'}];
+  const wrong = {is_correction: true, work_name: 'Розетка', ...yesterday};
+  const told: Told = [[socket, 0, wrong], [breaker, qty, yesterday], [breaker, 3, today]]; // prettier-ignore
   const day = dictate('2026-03-10T17:00:00.000Z', told, [], {room: 'ванная'})();
-  const [line, other] = day.start.items;
-  expect(day.start.items).toHaveLength(2);
-  expect([line!.include, other!.include]).toEqual([false, true]);
+  const [line] = day.start.items;
+  expect(day.start.items).toMatchObject([{include: false, work_match: breaker}]);
   const right = toldBefore(db, day, line!).clear!;
   const {params} = formToCorrect(db, line!, right, deps);
   const opened = openOutput(db, params, '2026-03-10')!;
@@ -856,13 +856,8 @@ test.each([
   storeDraft(db, day.job.id, {...day.start, items: changedLine(day.start.items, line!.key, record)}, deps); // prettier-ignore
   deps.at('2026-03-10T18:00:00.000Z');
   save(db, opened, deps);
-  const rest = openDictation(db, day.job.id)!;
-  expect(openCorrections(db, rest.start.items)).toEqual([]);
-  book(rest);
-  expect(listOutputs(db).map(({note, total}) => [note, total])).toEqual([
-    ['Кухня', 900_00],
-    ['Ванная', 3600_00],
-  ]);
+  expect(closeDone(db, day.job.id, deps)).toBe(true);
+  expect(listOutputs(db).map(({note, total}) => [note, total])).toEqual([['Ванная', 3600_00]]);
 });
 
 test('a correction that was left without saving stays open, whatever else its record gets', () => {

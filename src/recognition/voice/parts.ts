@@ -105,7 +105,13 @@ function partsOf(
     parts.set(key, part);
     return part;
   };
-  for (const line of told.items) partOf(line).items.push(line);
+  for (const line of told.items) {
+    // «Вчера была не шпаклёвка, а штукатурка» is one work.
+    const isRight = (one: Work) =>
+      isNew(one) && one.work_date === line.work_date && one.site === line.site;
+    const right = isCorrection(line) && line.qty === 0 && told.items.find(isRight);
+    partOf(right || line).items.push(line);
+  }
 
   const done = told.items.filter(isNew);
   const loose: Material[] = [];
