@@ -63,20 +63,25 @@ function usedPack(db: Database, materialId: string): Quantity | null {
     .select({llm_raw, qty: sql<Quantity>`sum(${qty})`})
     .from(writeoffs)
     .innerJoin(outputs, eq(id, output_id))
-    .where(and(eq(material_id, materialId), isNotNull(llm_raw), isNull(deleted_at)))
+    .where(and(eq(material_id, materialId), isNotNull(llm_raw)))
     // Each room has a record of its own.
     .groupBy(llm_raw)
+    // What was corrected is no longer what he has counted for so many sacks.
+    .having(sql`count(${deleted_at}) = 0`)
     .orderBy(desc(sql`max(${created_at})`))
     .limit(LATEST)
     .all();
   const packs = latest.flatMap(used => {
-    const told = toldWorks(used).writeoffs.filter(line => line.material_match === materialId);
+    const {items, writeoffs: all} = toldWorks(used);
+    const told = all.filter(line => line.material_match === materialId);
+    // In a room for which he has named none, it went by the norm.
+    const isByNorm = items.some(({room}) => told.every(line => line.room && line.room !== room));
     const isCounted = told.every(
       line => isPack(line.unit) && !line.is_total && !line.is_correction,
     );
     const pack = roundQty(used.qty / totalQty(told));
     // No sack holds 20,833 кг: he had used one less than he told.
-    return isCounted && pack > 1 && Number.isInteger(roundQty(pack * 10)) ? pack : [];
+    return isCounted && !isByNorm && pack > 1 && Number.isInteger(roundQty(pack * 10)) ? pack : [];
   });
   return packs.length > 0 ? Math.max(...packs.slice(0, LATEST_PACKS)) : null;
 }

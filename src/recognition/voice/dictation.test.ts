@@ -7,7 +7,7 @@ import type {JobContext} from '#/ledger/jobs/jobs';
 import {discardJob, enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
-import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {listOutputs} from '#/ledger/output/outputs';
 import {spentByHand} from '#/ledger/output/spent-without-work';
@@ -305,17 +305,34 @@ test('sacks that were told with their purchase are counted by it, unless he has 
   expect(used().qty).toBe('3');
 });
 
-test('sacks that he has counted himself are known the next day, wherever they were bought', () => {
-  const {material, buy, socket, dictate, book} = openToldDays();
+test.each<[string, {room?: string}, number, object]>([
+  ['are known the next day, wherever they were bought', {}, 150, {qty: '50', unit: 'кг'}],
+  ['tell nothing once the record is corrected', {}, 75, {qty: '2', unit: 'мешок'}],
+  [
+    'tell nothing where another room’s went by norm',
+    {room: 'кухня'},
+    150,
+    {qty: '2', unit: 'мешок'},
+  ],
+])('sacks that he has counted himself %s', (_, place, left, next) => {
+  const {db, deps, house, material, workType, priced, buy, dictate, book} = openToldDays();
   const putty = material({name: 'Шпаклёвка', unit: 'кг'});
   buy(putty, 300, 20_00);
-  const tell = (day: string, qty: number) =>
-    dictate(`${day}T15:00:00.000Z`, [[socket, 1]], [[putty, qty, {unit: 'мешок'}]])();
-  const first = tell('2026-03-09', 6);
+  const type = workType('Шпаклевание');
+  upsertNorm(db, {work_type_id: type, material_id: putty, qty_per_unit: 1}, deps);
+  const work = priced(house, 300_00, type);
+  const tell = (day: string, qty: number, works: Told) =>
+    dictate(`${day}T15:00:00.000Z`, works, [[putty, qty, {unit: 'мешок', ...place}]])();
+  const first = tell('2026-03-09', 6, [[work, 30, place], [work, 60, place.room ? {room: 'зал'} : {}]]); // prettier-ignore
   expect(first.start.writeoffs[0]).toMatchObject({qty: '6', unit: 'мешок'});
   const writeoffs = withWriteoff(first.start.writeoffs, 0, {qty: '150', unit: 'кг'});
   book(first, {...first.start, writeoffs});
-  expect(tell('2026-03-10', 2).start.writeoffs[0]).toMatchObject({qty: '50', unit: 'кг'});
+  if (left !== 150) {
+    const {output, items} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
+    const corrected = {...output, items, writeoffs: [{material_id: putty, qty: left}]};
+    updateOutput(db, output.id, corrected, deps);
+  }
+  expect(tell('2026-03-10', 2, [[work, 1]]).start.writeoffs[0]).toMatchObject(next);
 });
 
 test.each([
