@@ -860,6 +860,15 @@ test.each([
   expect(listOutputs(db).map(({note, total}) => [note, total])).toEqual([['Ванная', 3600_00]]);
 });
 
+test('a work of another room takes the place of none', () => {
+  const {socket, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 12]], [], {room: 'ванная'})());
+  const wrong = {is_correction: true, work_name: 'Розетка', room: 'ванная'};
+  const told: Told = [[socket, 0, wrong], [breaker, 12, {room: 'кухня'}]]; // prettier-ignore
+  const {start} = dictate('2026-03-10T17:00:00.000Z', told, [])();
+  expect(start.items.map(({include}) => include)).toEqual([false, true]);
+});
+
 test('a correction that was left without saving stays open, whatever else its record gets', () => {
   const {db, deps, socket, breaker, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [])()); // prettier-ignore

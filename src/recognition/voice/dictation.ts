@@ -38,6 +38,7 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
+import {isOtherRoom} from '#/ledger/output/same-room';
 import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {lyingFor} from '#/ledger/stock/lying-stock';
@@ -167,6 +168,8 @@ function inPlaceOfWrong(
     if (!isNone || !id || corrects.room || corrects.day) return lines;
     const right = lines
       .filter(line => !line.corrects && line.work_match && line.spoken === null)
+      // What he did in the kitchen took no place of the bedroom's.
+      .filter(line => !isOtherRoom(wrong.room, line.room))
       .map(line => {
         const was = correctedQty(line) || null;
         return {...line, include: false, corrects: {was, wrong: {id, said}}};
