@@ -37,12 +37,14 @@ export const WriteoffCard = memo(function WriteoffCard({
   const material = materials.find(({id}) => id === line.material_id);
   const counted = material?.unit ?? line.unit;
   const unit = material && unitDoubt(line.unit, material.unit);
+  const ifOwn =
+    line.isLacking && !line.include && 'столько на складе нет - включите, если материал ваш';
   return (
     <WarnCard when={line.include && !material}>
       <Toggle
         // A norm's line may take what lies on the object in place of its own material.
         label={(line.normOf && material?.name) || line.said}
-        hint={line.reason}
+        hint={[line.reason, ifOwn].filter(Boolean).join(', ')}
         bold
         value={line.include}
         onChange={include => onChange(line.key, {include})}

@@ -1,6 +1,6 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
-import {workTypes} from '#/db/schema/ledger';
+import {materials, workTypes} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
@@ -282,12 +282,34 @@ test.each([
   const shown = (draft = openDictation(db, job.id)!.start) =>
     writtenOff(draft).map(line => listMaterials(db).find(({id}) => id === line.material_id)?.name);
   expect(shown(start)).toEqual([]);
-  expect(start.writeoffs[0]!.reason).toContain('включите, если материал ваш');
+  expect(start.writeoffs[0]!.isLacking).toBe(true);
   storeDraft(db, job.id, start, deps);
   deps.at(`${TODAY}T16:00:00.000Z`);
   buy(material({name, unit: 'шт'}), qty, 180_00, house);
   expect(shown()).toEqual(taken);
 });
+
+test.each([true, false])(
+  'sockets that he has put in and that a norm asks for are written off once, matched: %s',
+  isMatched => {
+    const {db, deps, house, material, buy, workType, priced, dictate} = openToldDays();
+    const type = workType('Установка');
+    const card = material({name: 'Подрозетник 68 мм', unit: 'шт'});
+    db.update(materials).set({preset_key: 'box'}).where(eq(materials.id, card)).run();
+    upsertNorm(db, {work_type_id: type, material_id: card, qty_per_unit: 1}, deps);
+    const told = {material_name: 'Подрозетник', unit: 'шт', reason: 'поставил'};
+    const used: Told = [[isMatched ? card : '', 12, told]];
+    const work: Told = [[priced(house, 300_00, type), 14, {unit: 'шт'}]];
+    const {job, start} = dictate(`${TODAY}T15:00:00.000Z`, work, used)();
+    const shown = (draft = openDictation(db, job.id)!.start) =>
+      writtenOff(draft).map(({material_id, qty}) => [material_id, qty]);
+    expect(shown(start)).toEqual([[card, '12']]);
+    storeDraft(db, job.id, start, deps);
+    deps.at(`${TODAY}T16:00:00.000Z`);
+    buy(card, 30, 180_00, house);
+    expect(shown()).toEqual([[card, '12']]);
+  },
+);
 
 test('sacks that were told with their purchase are counted by it, unless he has counted them himself', () => {
   const {db, deps, material, buy, dictate} = openToldDays();

@@ -276,7 +276,6 @@ export function recognisedDraft(
     const counted = (said: Counted) => (card ? countedOn(card, said, () => packOf(card.id)) : said);
     const {qty, unit} = counted(used);
     const was = used.was_qty ? counted({...used, qty: used.was_qty}).qty : null;
-    const ifOwn = isLacking && 'столько на складе нет - включите, если материал ваш';
     return {
       key,
       // Without a match, too: the booking asks for the material, as it does for a work. What the customer gave is 0.
@@ -289,7 +288,7 @@ export function recognisedDraft(
       said: material_name,
       unit,
       qty: qtyToInput(roundQty(qty)),
-      reason: [reason, saidOf(used, {qty, unit}), ifOwn].filter(Boolean).join(', '),
+      reason: [reason, saidOf(used, {qty, unit})].filter(Boolean).join(', '),
     };
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, packOf, listed, objectId);

@@ -95,6 +95,20 @@ function takeInstead(besides: CalledAlso[], {name, is_reusable}: Material): bool
   return instead !== undefined;
 }
 
+/** What he has put in is his own where a norm of the works asks for it, though there isn't as much of it. */
+function ownByNorm(line: VoiceWriteoffLine, norms: NormMaterials): VoiceWriteoffLine {
+  if (!line.isLacking) return line;
+  const asked = [...norms.values()].map(({material}) => material);
+  const [like] = alikeMaterials(
+    line.said,
+    asked.filter(({unit}) => unitsAgree(unit, line.unit)),
+  );
+  const own = line.material_id ?? like?.id ?? null;
+  return like || norms.has(own ?? '')
+    ? {...line, include: true, isLacking: false, material_id: own}
+    : line;
+}
+
 /** With what the object's work usually takes in place of a norm's material. */
 export function withUsual(
   db: Database,
@@ -127,13 +141,14 @@ export function withUsual(
  */
 export function withWorks(
   db: Database,
-  draft: VoiceConfirmDraft,
+  old: VoiceConfirmDraft,
   items: readonly VoiceWorkLine[],
   objectId?: string,
 ): VoiceConfirmDraft {
-  const [before, now] = [workOf(draft.items), workOf(items)];
-  if (sameData(before, now)) return {...draft, items};
+  const [before, now] = [workOf(old.items), workOf(items)];
+  if (sameData(before, now)) return {...old, items};
   const norms = normMaterials(db, now);
+  const draft = {...old, writeoffs: old.writeoffs.map(line => ownByNorm(line, norms))};
   const asked = askedBesides(db, norms, items, draft);
   // A work that had to be chosen first has changed nothing.
   const isOtherWork =
