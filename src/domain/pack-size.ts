@@ -30,6 +30,10 @@ export function packSize(name: string, unit: string, longest = LONGEST_STICK): n
   return length && length <= longest ? length : null;
 }
 
+export const isBoard = (name: string): boolean => BOARD.test(name);
+
+export const isSheet = (unit: string): boolean => /^лист/i.test(unit.trim());
+
 const isCoil = (unit: string): boolean => /^бухт/i.test(unit.trim());
 
 /** «Кабель 3х2,5 (50 м)», where the paper counts coils of it, or the price is that of one. */

@@ -2,10 +2,12 @@ import type {Money, Quantity} from '#/domain';
 import {
   coilLength,
   countsAs,
+  isBoard,
   isDelivery,
   isFuel,
   isMeasure,
   isMix,
+  isSheet,
   isTool,
   isFarOff,
   kopecksToInput,
@@ -231,6 +233,8 @@ const isInPacks = (unit: string): boolean =>
  */
 function usedIn(name: string, counted: string): string | undefined {
   if (coilLength(name, counted)) return 'м';
+  // Windows are as wide as a board.
+  if (isBoard(name) && !isSheet(counted)) return undefined;
   const unit = ['л', 'кг', 'м²'].find(measure => packSize(name, measure) !== null);
   return unit === 'м²' || isMix(name) ? unit : undefined;
 }

@@ -11,6 +11,7 @@ import {
   dayFrom,
   formatRub,
   isIsoDate,
+  isSheet,
   kopecksToInput,
   parseRubles,
   roundQty,
@@ -198,7 +199,7 @@ const LAYERS = /сло[йяеёи]|сторон/i;
 function coveredBySheets(db: Database, works: readonly PricedWork[]) {
   return (workId: string | null, told: Counted): Counted => {
     const work = works.find(({id}) => id === workId);
-    if (!work || !/^лист/i.test(told.unit)) return told;
+    if (!work || !isSheet(told.unit)) return told;
     const norms = draftWriteoffs(db, [{object_work_id: work.id, qty: 1}]);
     const [sheet, ...others] = norms.filter(({unit}) => unitsAgree(unit, work.unit));
     if (!sheet || others.length > 0) return told;
