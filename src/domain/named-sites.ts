@@ -111,14 +111,15 @@ const OF_THINGS =
   /(?<!(?:^|\s)(?:на|во?|у)\s)(?:^(?!\p{Lu}\p{L}*ий(?!\p{L}))|(?<!\p{L})(?=\p{Ll}))\p{L}+(?:[ыио]й|[ая]я|[ую]ю|[ое]е|[ыи]е|[ыи]х|[ое]го)(?!\p{L})|(?<!\p{L})свет(?:а|у|ом|е)?(?!\p{L})/gu;
 
 /**
- * Free words name shops, banks, sums and things, too: «в Леруа на дачу» is no new place, «новую канистру» none in Новая
- * улица, and what was bought «в магазине» is for no customer's shop.
+ * Free words name shops, banks, sums and things, too: «в Леруа на дачу» is no new place, and «новую канистру» none in
+ * Новая улица.
  */
 export const inPassing = (words: string): string =>
-  words
-    .replaceAll(OF_THINGS, '')
-    .toLowerCase()
-    .replaceAll(/\d+|(?<!\p{L})в (?:\p{L}+ом )?магазине?(?!\p{L})/gu, '');
+  words.replaceAll(OF_THINGS, '').toLowerCase().replaceAll(/\d+/g, '');
+
+/** What was bought «в магазине» is for no customer's shop, but an advance may have come from there. */
+export const spentInPassing = (words: string): string =>
+  inPassing(words).replaceAll(/(?<!\p{L})в (?:\p{L}+ом )?магазине?(?!\p{L})/gu, '');
 
 /**
  * «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. «У Ольги, Чехова

@@ -5,7 +5,7 @@ import {
   dayInWords,
   groupBy,
   inLine,
-  inPassing,
+  spentInPassing,
   isMeasure,
   isWeighed,
   packSize,
@@ -126,7 +126,7 @@ export function boughtApart(
     !is_return &&
     !isCorrecting &&
     asked.length === 0 &&
-    sitesLike(site ?? inPassing(words), sites).length === 0 &&
+    sitesLike(site ?? spentInPassing(words), sites).length === 0 &&
     !items.some(useOf);
   const {object_id, warnings} = placeWanted(db, isOpen ? items : [], here);
   const lines = items.map(line => {

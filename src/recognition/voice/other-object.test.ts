@@ -9,7 +9,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation} from './booking';
 import {openDictation} from './dictation';
-import type {VoiceConfirmDraft} from './draft';
+import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
 import {staleWriteoffs, withWorks} from './followed-writeoffs';
 import {moveDictation, siteOfMoney} from './other-object';
@@ -191,16 +191,17 @@ test.each([
   expect(siteOfMoney(db, 'bought', {words}, {id: home})?.id).toBe(isHers ? other : home);
 });
 
-test.each([
+test.each<[string, boolean, ToldMoney?]>([
   ['В магазине щит взял', false],
   ['взял щит в строительном магазине', false],
   ['бухту вернул в магазин', false],
   ['взял щит для магазина', true],
   ['взял щит на Магазин', true],
-])('«%s» is for the customer’s shop: %s', (words, isShops) => {
+  ['в магазине дали двадцать тысяч', true, 'paid'],
+])('«%s» is for the customer’s shop: %s', (words, isShops, told = 'bought') => {
   const {db, object} = openWorkBooks();
   const [home, shop] = [object('Дом в Сосновке'), object('Магазин на Мира')];
-  expect(siteOfMoney(db, 'bought', {words}, {id: home})?.id).toBe(isShops ? shop : home);
+  expect(siteOfMoney(db, told, {words}, {id: home})?.id).toBe(isShops ? shop : home);
 });
 
 test('what was spent stays on the object, whoever is called like him that got it', () => {

@@ -15,6 +15,7 @@ import {
   sitesCalled,
   sitesLike,
   speaksOf,
+  spentInPassing,
   withFlat,
 } from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
@@ -241,8 +242,10 @@ export function siteOfMoney(
   sum: ToldSum,
   here: {id: string},
 ): {id: string} | null {
-  const paidFor = sum.site ?? inPassing(sum.words);
-  if (told === 'paid' && !sum.is_expense) return siteOfPayment(db, sum, paidFor, here);
-  if (told === 'bought' && /на склад(?!е)/i.test(paidFor)) return null;
-  return siteMeant(paidFor, here, listObjects(db)) ?? here;
+  if (told === 'paid' && !sum.is_expense) {
+    return siteOfPayment(db, sum, sum.site ?? inPassing(sum.words), here);
+  }
+  const spentOn = sum.site ?? spentInPassing(sum.words);
+  if (told === 'bought' && /на склад(?!е)/i.test(spentOn)) return null;
+  return siteMeant(spentOn, here, listObjects(db)) ?? here;
 }

@@ -2,7 +2,7 @@ import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {outputs} from '#/db/schema/ledger';
-import {formatRub, groupBy, inPassing, sitesLike} from '#/domain';
+import {formatRub, groupBy, inPassing, sitesLike, spentInPassing} from '#/domain';
 import {billOfRest} from '#/ledger/bills/billing';
 import {listOpenBuy, updateBuyItem} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
@@ -57,8 +57,9 @@ function toldBeside(
   const money = (['paid', 'bought'] as const)
     .flatMap(what => toldMoney(db, result, what, at, {}))
     // «Хозяин дома отдал»: that stands where he has said.
-    .filter(({words}) => {
-      const like = sitesLike(inPassing(words), sites).map(({id}) => id);
+    .filter(({words, entered}) => {
+      const said = entered?.purchase_id ? spentInPassing(words) : inPassing(words);
+      const like = sitesLike(said, sites).map(({id}) => id);
       return !like.includes(object_id) || like.includes(objectId);
     })
     .flatMap(({entered}) => (entered?.object_id === object_id ? entered : []))
