@@ -384,19 +384,23 @@ test('work that was told as «десяток» and «пара» is counted', () 
   ]);
 });
 
-test.each([
+test.each<[string, object, string, number?]>([
   ['двенадцать листов прикрутила', {qty: '36', asSaid: 'вы сказали 12\u00a0листов'}, '37,8'],
   ['двенадцать листов в два слоя', {qty: '12', unit: 'листов'}, '12,6'],
-])('«%s» is as much work as the sheets of its norm cover', (transcript, work, used) => {
-  const {db, deps, material, workType, priced, house, dictate} = openToldDays();
-  const type = workType('Монтаж ГКЛ');
-  db.update(workTypes).set({unit: 'м²'}).where(eq(workTypes.id, type)).run();
-  const sheet = material({name: 'ГКЛ 2500х1200', unit: 'м²'});
-  upsertNorm(db, {work_type_id: type, material_id: sheet, qty_per_unit: 1.05}, deps);
-  const told: Told = [[priced(house, 1100_00, type), 12, {unit: 'листов'}]];
-  const {start} = dictate(`${TODAY}T15:00:00.000Z`, told, [], {transcript})();
-  expect(start).toMatchObject({items: [work], writeoffs: [{qty: used}]});
-});
+  ['двенадцать листов, по три тысячи', {qty: '12', unit: 'листов'}, '12,6', 3000_00],
+])(
+  '«%s» is as much work as the sheets of its norm cover',
+  (transcript, work, used, spoken_price) => {
+    const {db, deps, material, workType, priced, house, dictate} = openToldDays();
+    const type = workType('Монтаж ГКЛ');
+    db.update(workTypes).set({unit: 'м²'}).where(eq(workTypes.id, type)).run();
+    const sheet = material({name: 'ГКЛ 2500х1200', unit: 'м²'});
+    upsertNorm(db, {work_type_id: type, material_id: sheet, qty_per_unit: 1.05}, deps);
+    const told: Told = [[priced(house, 1100_00, type), 12, {unit: 'листов', spoken_price}]];
+    const {start} = dictate(`${TODAY}T15:00:00.000Z`, told, [], {transcript})();
+    expect(start).toMatchObject({items: [work], writeoffs: [{qty: used}]});
+  },
+);
 
 test.each([
   ['the only card', ['Розетка Legrand Valena бел.', 'Подрозетник 68 мм'], '1', '0'],

@@ -214,8 +214,11 @@ export function recognisedDraft(
   const isOneOfSeveral = result.items.length > 1 || OF_SEVERAL_DAYS.test(result.transcript);
   const isShared = isOneOfSeveral && /за вс[её]|вместе/i.test(result.transcript);
   const items = result.items.map(({unit: toldUnit, qty: told, ...item}, key) => {
-    const count = (some: Quantity) =>
-      inPieces(covered(item.work_match, {qty: some, unit: toldUnit}));
+    const count = (some: Quantity) => {
+      const said = {qty: some, unit: toldUnit};
+      // «По три тысячи за лист» is no price of a square metre.
+      return inPieces(item.spoken_price ? said : covered(item.work_match, said));
+    };
     const {qty, unit} = count(told);
     const was = item.was_qty ? count(item.was_qty).qty : null;
     // The answer has the price of the day of the recording.
