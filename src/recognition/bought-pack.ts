@@ -11,6 +11,8 @@ import {ReceiptResultSchema} from '#/server/formats/receipts';
 /** Metres cut off a coil tell nothing of it, and are bought more often. */
 const LATEST = 12;
 const LATEST_PACKS = 3;
+/** Of one telling. */
+const ROOMS = 5;
 
 /**
  * What a sack of it holds by the largest of its latest receipts: so many were printed, and more was counted for the
@@ -59,11 +61,18 @@ export function boughtPack(db: Database, materialId: string): Quantity | null {
 function usedPack(db: Database, materialId: string): Quantity | null {
   const {material_id, output_id, qty, deleted_at} = writeoffs;
   const {id, llm_raw, created_at} = outputs;
+  // A key that is typed asks for it, too, and the answers of years are long.
+  const uses = db
+    .select({id: writeoffs.id})
+    .from(writeoffs)
+    .where(eq(material_id, materialId))
+    .orderBy(desc(writeoffs.created_at))
+    .limit(LATEST * ROOMS);
   const latest = db
     .select({llm_raw, qty: sql<Quantity>`sum(${qty})`})
     .from(writeoffs)
     .innerJoin(outputs, eq(id, output_id))
-    .where(and(eq(material_id, materialId), isNotNull(llm_raw)))
+    .where(and(inArray(writeoffs.id, uses), isNotNull(llm_raw)))
     // Each room has a record of its own.
     .groupBy(llm_raw)
     // What was corrected is no longer what he has counted for so many sacks.
