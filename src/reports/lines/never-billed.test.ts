@@ -1,5 +1,6 @@
 import {expect, it} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
+import {extraLine} from '#/domain';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import {unbilledMaterial} from '#/ledger/bills/material-lines';
@@ -60,8 +61,11 @@ it('is the work and the material since the last report, and work that was taken 
   expect(takenOutBefore(db, site, next)).toEqual([{bill: {id, from, to}, amount: 700_00}]);
   expect(takenOutBefore(db, site, {from, to})).toEqual([]);
 
-  sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
-  expect(takenOutBefore(db, site, next)).toEqual([]);
+  const agreed = [...left, extraLine('Работы под ключ', 'усл', 1, 700_00)];
+  for (const now of [agreed, lines]) {
+    sendReport(db, id, {period: {from, to}, lines: now, format: 'pdf'}, deps);
+    expect(takenOutBefore(db, site, next)).toEqual([]);
+  }
   use(2, '2026-04-02');
   expect(neverBilled(db, site, '2026-04-05')).toEqual({
     ...{

@@ -4,6 +4,7 @@ import {objects, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
+  coveredByOwnLines,
   dayFrom,
   isWithin,
   kopecks,
@@ -114,7 +115,10 @@ export function leftBefore(
   return left.find(({amount}) => amount > 0) ?? null;
 }
 
-/** The bills before these days from which something was taken out, and how much: its room may be finished by now. */
+/**
+ * The bills before these days from which something was taken out, and how much: its room may be finished by now. A price
+ * that was agreed for all of it isn't charged once more.
+ */
 export const takenOutBefore = (
   db: Database,
   objectId: string,
@@ -122,7 +126,9 @@ export const takenOutBefore = (
 ): {bill: SentPeriod; amount: Money}[] =>
   sentPeriods(db, objectId)
     .filter(({to}) => to < from)
-    .map(bill => ({bill, amount: allTakenOut(storedLines(db, bill.id))}))
+    .map(bill => ({bill, lines: storedLines(db, bill.id)}))
+    .filter(({lines}) => !coveredByOwnLines(lines).includes('work'))
+    .map(({bill, lines}) => ({bill, amount: allTakenOut(lines)}))
     .filter(({amount}) => amount > 0);
 
 /** Whether a report could go on to today, and would bill more then. */
