@@ -79,6 +79,13 @@ it('asks nothing of whoever enters the same wage for each day of a week at once'
   ]);
 });
 
+it('asks nothing of whoever pays the same each day, and enters it after midnight', async () => {
+  const {phone, crew} = await phoneAndDesk();
+  phone.deps.at(new Date('2026-03-11T00:40').toISOString());
+  phone.pay([100_00], crew, DAY);
+  expect(phone.ask(100_00, '2026-03-11')).toBeUndefined();
+});
+
 it('asks before a payout that was entered as an expense while there was no network', async () => {
   const {phone} = await phoneAndDesk();
   const spent = {kind: 'out', category: 'other', amount: 70_00, op_date: DAY} as const;

@@ -12,6 +12,7 @@ import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
 import {
   aboutSum,
+  bookDay,
   DAY_MS,
   dayFrom,
   daysSince,
@@ -19,7 +20,6 @@ import {
   groupBy,
   isWorthReminding,
   kopecks,
-  localDay,
   localNoon,
   MONEY_TOLERANCE,
   sumKopecks,
@@ -245,7 +245,7 @@ export function payoutLike(
   total: Money,
 ): PaidBefore | undefined {
   const isOfDay = ({date, enteredAt}: PaidBefore) => {
-    const enteredOn = localDay(enteredAt);
+    const enteredOn = bookDay(enteredAt);
     // Who enters the days of a week at once has paid on each of them.
     const isAgain = enteredOn > date ? day >= enteredOn : date > day;
     return date === day || (isAgain && Math.abs(daysSince(date, localNoon(day))) < DAYS_APART);
