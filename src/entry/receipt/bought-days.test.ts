@@ -145,6 +145,29 @@ test.each<
   },
 );
 
+test('a purchase of which nothing was read stays once another receipt of its day is booked', () => {
+  const {db, deps, object} = openBooks();
+  const now = {created_at: deps.now()};
+  const context = {kind: 'voice_receipt', object_id: object(), ctx: {today: DAY}} as const;
+  const told = addReadJob(db, now, context, {...RECEIPT, items: [], total: null}, deps);
+  const read = {...RECEIPT, items: [SACKS]};
+  const receipt = addReadJob(db, now, {...RECEIPT_JOB, object_id: null}, read, deps);
+  const {fields} = openForm(readReceipt(db, openJobReceipt(receipt)!), DAY)!;
+  postJobReceipt(db, receipt.id, receiptInput({...fields, docDate: DAY}, 'document'), deps);
+  expect(getJob(db, told.id)!.deleted_at).toBeNull();
+});
+
+test.each([
+  ['2026-03-11', '2026-03-11'],
+  ['2026-03-12', '2026-03-11'],
+  [null, DAY],
+])('a receipt of %s that was photographed after midnight is of %s', (doc_date, day) => {
+  const {db, deps} = openBooks();
+  const created_at = new Date('2026-03-11T00:40').toISOString();
+  const job = addReadJob(db, {created_at}, RECEIPT_JOB, {...RECEIPT, doc_date}, deps);
+  expect(openJobReceipt(job)!.day).toBe(day);
+});
+
 test.each([
   ['на Лермонтова', null, 'Лермонтова 7'],
   ['Ольге', 'Лермонтова 7', 'Чапаева 12'],

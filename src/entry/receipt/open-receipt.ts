@@ -1,6 +1,6 @@
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {receiptPrefill} from '#/assistant/handoffs/prefill';
-import {parseFiscalQr, toIsoDate} from '#/domain';
+import {localDay, parseFiscalQr, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
   capturedOn,
@@ -57,7 +57,8 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
     isReturn:
       Boolean(code && parseFiscalQr(code)?.isReturn) ||
       result.warnings.some(remark => /возврат/i.test(remark)),
-    day: namedDay(result.doc_date, capturedOn(job)),
+    // A till has the new day from midnight on.
+    day: namedDay(result.doc_date ?? capturedOn(job), localDay(job.created_at)),
     photographed: result.source === 'fns' || context.kind !== 'receipt' ? null : capturedOn(job),
     objectId: context.object_id,
     draft: fields && {fields, savedAt: job.updated_at},

@@ -155,7 +155,7 @@ function closeTold(
     // What it changes in another purchase is yet to be put right there.
     if (isOther || isReturn || told.some(one => one.is_correction)) return false;
     const lines = told.map(one => items.filter(line => isOf(one, line)));
-    if (!lines.every(({length}) => length > 0)) return false;
+    if (told.length === 0 || lines.some(({length}) => length === 0)) return false;
     const sum = total ?? sumKopecks(told.map(({amount}) => amount));
     // Without a sum fewer sacks than he told are another purchase; a bucket is booked as its litres.
     return sum
