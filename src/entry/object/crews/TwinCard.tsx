@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {toIsoDate} from '#/domain';
+import {bookDay} from '#/domain';
 import {deviceSha1} from '#/sync/files/device-files';
 import {requestMemberSync} from '#/team/hosts/team-sync';
 import {moveTodayToBrigade, planMoveToBrigade} from '#/team/member/routing/move';
@@ -32,7 +32,7 @@ export function TwinCard({objectId, twin}: TwinCardProps) {
     appAlert('Перенесено', `Записей: ${moved}. Они в «Объекты → ${object.name}».${left}`);
   };
   const askToMove = () => {
-    const date = toIsoDate(new Date());
+    const date = bookDay(new Date());
     const {text, canMove} = moveQuestion(planMoveToBrigade(db, objectId, object, date));
     if (!canMove) return appAlert('Перенести не получится', text);
     appAlert('Перенести владельцу?', text, [

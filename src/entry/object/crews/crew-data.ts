@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {readOr} from '#/db/read-or';
 import type {Money} from '#/domain';
-import {toIsoDate} from '#/domain';
+import {bookDay} from '#/domain';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {
@@ -69,7 +69,7 @@ export function readCrewData(db: Database, object: BuildingObject, now: Date): C
       : null,
     waiting: isMember ? null : readOr(null, () => waitingForOwner(db, id)),
     cabinet: readOr({applied: 0, failed: 0}, () => cabinetSummary(db, id)),
-    twin: isMember ? null : readOr(null, () => readTwin(db, object, toIsoDate(now))),
+    twin: isMember ? null : readOr(null, () => readTwin(db, object, bookDay(now))),
   };
 }
 
