@@ -289,6 +289,17 @@ test.each([
   expect(shown()).toEqual(taken);
 });
 
+test('sockets that he has put in are written off before their receipt is booked, if he told of buying them', () => {
+  const {socket, material, dictate} = openToldDays();
+  const card = material({name: 'Розетка', unit: 'шт'});
+  const told = {material_name: 'Розетка', unit: 'шт', reason: 'поставил'};
+  const items = [{...told, name: 'розетки', qty: 10, amount: 0, material_match: card}];
+  for (const bought of [[{words: 'розетки взял утром', items}], []]) {
+    const {start} = dictate(`${TODAY}T15:00:00.000Z`, [[socket, 8]], [[card, 8, told]], {bought})();
+    expect(writtenOff(start)).toHaveLength(bought.length);
+  }
+});
+
 test.each([true, false])(
   'sockets that he has put in and that a norm asks for are written off once, matched: %s',
   isMatched => {

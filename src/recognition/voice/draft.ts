@@ -20,7 +20,7 @@ import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {typedWork} from '#/ledger/prices/typed-work';
 import type {Material} from '#/ledger/stock/materials';
-import {cardMeant, matchMaterial} from '#/recognition/matching';
+import {cardMeant, matchMaterial, namesThing} from '#/recognition/matching';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
@@ -273,8 +273,9 @@ export function recognisedDraft(
     const meant = named[key] ?? (named.includes(only) ? null : only);
     const isPutIn = !used.is_correction && /^постав/i.test(reason);
     const there = isPutIn && inStock?.({...inPieces(used), name: material_name}, meant);
-    // «Четырнадцать розеток поставил»: of what he hasn't bought before they may be the customer's.
-    const isLacking = isPutIn && !there && !named[key]?.avg_price;
+    // «Четырнадцать розеток поставил»: they may be the customer's, unless he has bought such, be it that morning.
+    const isBought = bought.some(({name}) => namesThing(material_name, name));
+    const isLacking = isPutIn && !there && !(isBought ? meant : named[key]?.avg_price);
     const card = there || meant;
     const counted = (said: Counted) => (card ? countedOn(card, said, () => packOf(card.id)) : said);
     const {qty, unit} = counted(used);
