@@ -1,16 +1,16 @@
 import {describe, expect, it, test} from 'vitest';
 import {lineAmount} from './money';
 import {
-  allTakenOut,
   applyReportLines,
   extraLine,
   factLines,
   joinAlike,
+  linesTakenOut,
   reportTotals,
   sectionTotals,
+  sumTakenOut,
   usedMaterials,
   visibleLines,
-  workTakenOut,
 } from './report-lines';
 import type {ReportLine} from './report-lines';
 import {buildReportModel} from './report-model';
@@ -50,7 +50,9 @@ test('what he took out may be billed later, but not the material that no custome
     {...usedCable, qty_billed: 0},
     delivery,
   ];
-  expect([workTakenOut(lines), allTakenOut(lines)]).toEqual([2000, 4000]);
+  expect(sumTakenOut(lines)).toBe(4000);
+  const [some, rounded] = [2, 11.5].map(qty_billed => ({...work, qty_fact: 12, qty_billed}));
+  expect(linesTakenOut([some!, rounded!])).toEqual([some]);
 });
 
 test('an extra is billed without a fact, and never for nothing', () => {

@@ -2,7 +2,7 @@ import {groupBy} from './group-by';
 import {isDelivery} from './material-groups';
 import {lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
-import {requirePositiveQty, roundQty, totalQty} from './quantity';
+import {isAboutSame, requirePositiveQty, roundQty, totalQty} from './quantity';
 import type {Quantity} from './quantity';
 import {customerZone, reportZones} from './report-model';
 import type {FactRow, ReportModel, ReportRow, UsedMaterial} from './report-model';
@@ -206,24 +206,27 @@ export function reportTotals(lines: readonly ReportLine[]): LineTotals {
   };
 }
 
-/** Recorded work that the user took out of the bill, whole lines or a part. */
-export function workTakenOut(lines: readonly ReportLine[]): Money {
-  return unbilledOf(lines.filter(({kind}) => kind === 'work'));
-}
-
-/** The same with the material that the user took out himself, as that of a room which isn't finished. */
-export function allTakenOut(lines: readonly ReportLine[]): Money {
-  const isTaken = (line: ReportLine) =>
+/**
+ * Work, and the material that he took out himself, that he left out of the bill in full or in part, as that of a room
+ * which isn't finished. By less than a tenth a quantity is but rounded.
+ */
+export function linesTakenOut(lines: readonly ReportLine[]): ReportLine[] {
+  const isOwn = (line: ReportLine) =>
     line.kind === 'work' || (isUsedByWork(line) && !isHidden(line));
-  return unbilledOf(lines.filter(isTaken));
+  return lines.filter(
+    line =>
+      isOwn(line) &&
+      line.qty_billed < line.qty_fact &&
+      !isAboutSame(line.qty_billed, line.qty_fact),
+  );
 }
 
-const unbilledOf = (lines: readonly ReportLine[]): Money =>
-  sumKopecks(
-    lines
-      .filter(line => line.qty_billed < line.qty_fact)
-      .map(line => lineAmount(roundQty(line.qty_fact - line.qty_billed), line.price_fact)),
+export function sumTakenOut(lines: readonly ReportLine[]): Money {
+  const left = linesTakenOut(lines);
+  return sumKopecks(
+    left.map(line => lineAmount(roundQty(line.qty_fact - line.qty_billed), line.price_fact)),
   );
+}
 
 /**
  * Whether the bill has charges of its own, such as an agreed sum or delivery. Only the user knows if one stands

@@ -148,8 +148,9 @@ function closeTold(
   // «Ротбанд» may be on the paper only.
   const printed = ({written_name, new_material, material_id}: PurchaseLine) =>
     [written_name, (new_material ?? cards.get(material_id!))!.name].join(' ');
+  // Another brand was bought than he had the card of.
   const isOf = ({name, material_match}: ReceiptItem, line: PurchaseLine) =>
-    material_match ? material_match === line.material_id : namesThing(name, printed(line));
+    (material_match && material_match === line.material_id) || namesThing(name, printed(line));
   const isBooked = ({day, objectId, isReturn, result: {total, items: told}}: OpenedReceipt) => {
     const isOther = day !== doc_date || (object_id && object_id !== objectId);
     // What it changes in another purchase is yet to be put right there.

@@ -1,8 +1,8 @@
 import type {Money, ReportLine} from '#/domain';
 import {
   chargedWithoutRecords,
+  coveredByOwnLines,
   formatRub,
-  hasOwnCharges,
   isUsedByWork,
   lineAmount,
   linesToStore,
@@ -10,8 +10,8 @@ import {
   placeKey,
   reportTotals,
   sumKopecks,
+  sumTakenOut,
   visibleLines,
-  workTakenOut,
 } from '#/domain';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 
@@ -73,14 +73,14 @@ function materialWarning({lines, includeMaterials}: ReportEditState): string | n
   return `Материал по факту (${unbilled.length} поз., ${formatRub(cost)} по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.`;
 }
 
-/** Work that was done and that this report leaves to nobody: the next one begins after its days. */
+/** Work that was done and that this report leaves to the next one, unless a price of his own stands for it. */
 export function workWarning({lines}: ReportEditState): string | null {
-  const taken = workTakenOut(lines);
+  const taken = sumTakenOut(lines.filter(({kind}) => kind === 'work'));
   if (taken === 0) return null;
-  const back = hasOwnCharges(lines)
-    ? 'если их не заменяет ваша строка, верните их здесь'
-    : 'чтобы выставить их позже, верните строки здесь';
-  return `Работы на ${formatRub(taken)} убраны из отчёта. В следующий они сами не войдут: ${back} и отправьте новую версию.`;
+  const way = coveredByOwnLines(lines).includes('work')
+    ? 'Если их не заменяет ваша строка, верните их.'
+    : 'Следующий отчёт предложит их добавить.';
+  return `Работы на ${formatRub(taken)} убраны из отчёта. ${way}`;
 }
 
 /** What the user has to know before he says that the customer has the bill. */

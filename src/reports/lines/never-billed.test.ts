@@ -10,7 +10,7 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createReport, getReportHead} from '#/reports/records/records';
-import {sendReport} from '#/reports/sending/sent-reports';
+import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {startLines} from './draft-lines';
 import {isMoreAfter, neverBilled, takenOutBefore} from './never-billed';
@@ -58,13 +58,21 @@ it('is the work and the material since the last report, and work that was taken 
   });
 
   const next = {from: '2026-04-06', to: '2026-04-07'};
-  expect(takenOutBefore(db, site, next)).toEqual([{bill: {id, from, to}, amount: 700_00}]);
-  expect(takenOutBefore(db, site, {from, to})).toEqual([]);
+  const taken = (days: Period, now: ReportLine[] = []) => takenOutBefore(db, site, days, now);
+  const charge = extraLine('Розетка', 'шт', 2, 350_00);
+  const beyond = {...lines.find(({kind}) => kind === 'work')!, qty_fact: 1, qty_billed: 3};
+  expect([taken(next), taken({from, to})]).toEqual([[charge], []]);
+  expect([taken(next, [charge]), taken(next, [beyond])]).toEqual([[], []]);
+  const later = createReport(db, site, () => [charge], deps, next);
+  sendReport(db, later, {period: next, lines: [charge], format: 'pdf'}, deps);
+  expect(taken({from: '2026-04-08', to: '2026-04-09'})).toEqual([]);
+  expect(neverBilled(db, site, '2026-04-07')).toMatchObject({perhaps: 0, takenOut: []});
+  withdrawReport(db, later, deps);
 
   const agreed = [...left, extraLine('Работы под ключ', 'усл', 1, 700_00)];
   for (const now of [agreed, lines]) {
     sendReport(db, id, {period: {from, to}, lines: now, format: 'pdf'}, deps);
-    expect(takenOutBefore(db, site, next)).toEqual([]);
+    expect(taken(next)).toEqual([]);
   }
   use(2, '2026-04-02');
   expect(neverBilled(db, site, '2026-04-05')).toEqual({

@@ -6,13 +6,16 @@ import type {Money, Period, ReportLine} from '#/domain';
 import {
   coveredByOwnLines,
   dayFrom,
+  extraLine,
   isWithin,
   kopecks,
+  linesTakenOut,
   reportTotals,
+  roundQty,
   sentTotal,
   sumKopecks,
+  sumTakenOut,
   wholeDue,
-  allTakenOut,
 } from '#/domain';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import {readReportsInForce} from '#/ledger/bills/billing';
@@ -29,6 +32,7 @@ import {
   skippedPeriods,
 } from '#/reports/records/records';
 import {startLines, storedLines} from './draft-lines';
+import {lineTitle} from './edited-lines';
 import type {ReportChange} from './report-changes';
 import {billsToMend, linesAnew} from './report-changes';
 
@@ -115,21 +119,38 @@ export function leftBefore(
   return left.find(({amount}) => amount > 0) ?? null;
 }
 
+const leftOut = ({qty_fact, qty_billed}: ReportLine) => roundQty(qty_fact - qty_billed);
+
+/** Whether these later bills charge what was taken out of an earlier one, by a line of its own or beyond their own work. */
+const isChargedIn = (later: readonly ReportLine[], line: ReportLine): boolean =>
+  later.some(
+    other => lineTitle(other) === lineTitle(line) && -leftOut(other) >= leftOut(line) * 0.9,
+  );
+
 /**
- * The bills before these days from which something was taken out, and how much: its room may be finished by now. A price
- * that was agreed for all of it isn't charged once more.
+ * What was taken out of the bills before these days, as charges of a bill that has these lines: its room may be finished
+ * by now. A price that was agreed for all of it stands for it.
  */
-export const takenOutBefore = (
+export function takenOutBefore(
   db: Database,
   objectId: string,
   {from}: Period,
-): {bill: SentPeriod; amount: Money}[] =>
-  sentPeriods(db, objectId)
+  lines: readonly ReportLine[],
+): ReportLine[] {
+  const bills = sentPeriods(db, objectId)
     .filter(({to}) => to < from)
-    .map(bill => ({bill, lines: storedLines(db, bill.id)}))
-    .filter(({lines}) => !coveredByOwnLines(lines).includes('work'))
-    .map(({bill, lines}) => ({bill, amount: allTakenOut(lines)}))
-    .filter(({amount}) => amount > 0);
+    .map(({id}) => storedLines(db, id));
+  return bills
+    .flatMap((bill, at) => {
+      const later = [...bills.slice(at + 1).flat(), ...lines];
+      const taken = coveredByOwnLines(bill).includes('work') ? [] : linesTakenOut(bill);
+      return taken.filter(line => !isChargedIn(later, line));
+    })
+    .map(line => {
+      const price = line.price_billed || line.price_fact;
+      return extraLine(lineTitle(line), line.unit, leftOut(line), price);
+    });
+}
 
 /** Whether a report could go on to today, and would bill more then. */
 export function isMoreAfter(db: Database, objectId: string, day: string, today: string): boolean {
@@ -156,13 +177,14 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const linesAhead = linesToBill(db, objectId, ahead === null ? null : {from: ahead, to: LAST_DAY});
   const changes = billsToMend(db, objectId);
   const linesOf = new Map(sent.map(({id}) => [id, storedLines(db, id)]));
-  const inSent = sent.map(({id, from, to}) => {
+  const inSent = sent.map(({id, from, to}, at) => {
     const stored = linesOf.get(id)!;
+    const later = sent.slice(at + 1).flatMap(other => linesOf.get(other.id)!);
     const isOpen = changes.some(change => change.id === id && !change.isSaved);
     // The record of what was taken out may have been corrected since.
-    const now = isOpen || allTakenOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
+    const now = isOpen || sumTakenOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
     const material = isOpen ? Math.max(0, materialIn(now) - materialIn(stored)) : 0;
-    const perhaps = allTakenOut(now);
+    const perhaps = sumTakenOut(now.filter(line => !isChargedIn(later, line)));
     const work = hiddenWork(now, stored);
     const isUnbilled = work + material > 0 || parts.some(({report}) => report?.id === id);
     const report = {id, from, to};

@@ -80,7 +80,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   // What was forgotten the first time can still go into a new version.
   const mayGrow = isOpen || around.change !== null;
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
-  const {unbilled, priceSheet} = useUnbilled(desk, {objectId, period, mayGrow, openReport});
+  const {unbilled, priceSheet} = useUnbilled(desk, {objectId, period, mayGrow});
   const panels = usePanels(resetKey);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});

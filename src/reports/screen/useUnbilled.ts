@@ -2,10 +2,10 @@ import {router} from 'expo-router';
 import type {Money, Period} from '#/domain';
 import {
   extraLine,
-  formatPeriod,
   formatRub,
   isWorthReminding,
   pricePerUnit,
+  qtyWithUnit,
   reportTotals,
 } from '#/domain';
 import {missedByRise} from '#/ledger/output/recorded-price';
@@ -15,7 +15,6 @@ import {billedLines} from '#/reports/lines/edited-lines';
 import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {takenOutBefore} from '#/reports/lines/never-billed';
-import {openOther} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -28,11 +27,10 @@ interface ReportDays {
   period: Period | null;
   /** What was forgotten the first time can still go into a new version. */
   mayGrow: boolean;
-  openReport: (id: string) => void;
 }
 
 /** What the customer may still be charged for, each with the way to it, and the sheet that one of them opens. */
-export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, openReport}: ReportDays) {
+export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: ReportDays) {
   const db = useWorkspaceDb();
   const session = desk.session();
   const {lines} = session;
@@ -71,14 +69,17 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, openRe
   }
 
   const [takenOut] = useDbQuery(
-    () => (isOpen && period ? takenOutBefore(db, objectId, period) : []),
-    [db, objectId, isOpen, period?.from],
+    () => (isOpen && period ? takenOutBefore(db, objectId, period, lines) : []),
+    [db, objectId, isOpen, period?.from, lines],
   );
-  for (const {bill, amount} of takenOut) {
+  if (takenOut.length > 0) {
+    const named = takenOut.map(
+      ({name, unit, qty_billed}) => `${name}, ${qtyWithUnit(qty_billed, unit)}`,
+    );
     unbilled.push({
-      text: `Из отчёта за ${formatPeriod(bill)} убраны строки на ${formatRub(amount)}, сюда они сами не войдут. Если пора их выставить, верните их в нём и отправьте новую версию.`,
-      label: openOther(bill),
-      onPress: () => openReport(bill.id),
+      text: `Из прошлых отчётов убрано на ${formatRub(reportTotals(takenOut).billed)}: ${named.join('; ')}. Если пора это выставить, добавьте сюда.`,
+      label: 'Добавить в отчёт',
+      onPress: () => desk.tell({type: 'linesEdited', lines: takenOut.reduce(addLine, lines)}),
     });
   }
 
