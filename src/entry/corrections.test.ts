@@ -15,7 +15,8 @@ import {
 } from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {postDictation} from '#/recognition/voice/booking';
-import {openDictation, pricedWorks} from '#/recognition/voice/dictation';
+import {openDictation} from '#/recognition/voice/dictation';
+import {pricedWorks} from '#/recognition/voice/what-is-meant';
 import {changedLine, chosenWork} from '#/recognition/voice/draft';
 import {staleWriteoffs, withWorks} from '#/recognition/voice/followed-writeoffs';
 import {startLines} from '#/reports/lines/draft-lines';

@@ -14,7 +14,7 @@ import {
   buildVoiceContext,
 } from './contexts';
 import {matchMaterial, workCandidates} from './matching';
-import {pricedWorks} from './voice/dictation';
+import {pricedWorks} from './voice/what-is-meant';
 
 function books() {
   const {db, deps, object, workType, priced, material, buy} = openWorkBooks();

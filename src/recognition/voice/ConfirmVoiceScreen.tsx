@@ -34,7 +34,7 @@ import {BuyCard} from './BuyCard';
 import {CorrectionCard} from './CorrectionCard';
 import {openCorrections} from './corrections';
 import type {Dictation, ToldLine} from './dictation';
-import {meantAgain, openDictation, pricedWorks, waitingBefore} from './dictation';
+import {meantAgain, openDictation, waitingBefore} from './dictation';
 import type {VoiceConfirmDraft, VoiceWriteoffLine} from './draft';
 import {hasUnbooked, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
@@ -49,6 +49,7 @@ import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
 import {WriteoffCard} from './WriteoffCard';
+import {pricedWorks} from './what-is-meant';
 
 type ConfirmVoiceProps = {
   id: string;

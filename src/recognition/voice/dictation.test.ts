@@ -30,7 +30,7 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {receiptItem, RECEIPT} from '../../../tests/server/receipts';
 import {bringByCustomer, postDictation, previewWriteoffs, lineDoubts, workedLines} from './booking';
-import {openDictation, pricedWorks, storeDraft} from './dictation';
+import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {
   changedLine,
@@ -44,6 +44,7 @@ import {
   writtenOff,
 } from './draft';
 import {withWriteoff} from './followed-writeoffs';
+import {pricedWorks} from './what-is-meant';
 
 const RECORDED = '2026-03-09';
 const TODAY = '2026-03-11';

@@ -3,22 +3,10 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {objectWorks, outputs, workTypes, writeoffs} from '#/db/schema/ledger';
+import {objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
-import type {CalledAlso, Counted, Money, Quantity} from '#/domain';
-import {
-  countedOn,
-  dayFrom,
-  formatRub,
-  isIsoDate,
-  isSheet,
-  kopecksToInput,
-  parseRubles,
-  roundQty,
-  roomKey,
-  similarMaterials,
-  unitsAgree,
-} from '#/domain';
+import type {Money, Quantity} from '#/domain';
+import {dayFrom, isIsoDate, kopecksToInput, parseRubles, roundQty, roomKey} from '#/domain';
 import {wantedSince} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -37,24 +25,16 @@ import {
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
-import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
 import {isOtherRoom} from '#/ledger/output/same-room';
-import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
+import {missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
-import {lyingFor} from '#/ledger/stock/lying-stock';
 import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
-import {cardMeant, workCandidates} from '#/recognition/matching';
+import {cardMeant} from '#/recognition/matching';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {pendingDelete} from '#/ui/undo/pending-delete';
-import type {
-  LiveLists,
-  VoiceConfirmDraft,
-  VoiceLine,
-  VoiceWorkLine,
-  VoiceWriteoffLine,
-} from './draft';
+import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {
   atPricesNow,
   changedLine,
@@ -64,6 +44,7 @@ import {
   recognisedDraft,
 } from './draft';
 import {withWorks} from './followed-writeoffs';
+import {coveredBySheets, inStockOn, pricedWorks, workAnywhere} from './what-is-meant';
 
 /** A recognised day's work, as its screen finds it. */
 export interface Dictation {
@@ -80,20 +61,6 @@ export interface Dictation {
 }
 
 type Telling = Pick<Dictation, 'job' | 'result' | 'object'>;
-
-export interface PricedWork extends CalledAlso {
-  /** The line of the object's price list. */
-  id: string;
-  unit: string;
-  price: Money;
-  label: string;
-}
-
-export function pricedWorks(db: Database, objectId: string): PricedWork[] {
-  return listObjectPrice(db, objectId).map(({object_work_id: id, ...work}) => {
-    return {...work, id, label: `${work.name} · ${formatRub(work.price)}/${work.unit}`};
-  });
-}
 
 /** Null when there is nothing to confirm. A job that was booked opens too, and is refused later. */
 export function openDictation(db: Database, jobId: string): Dictation | null {
@@ -130,7 +97,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     objectId: object.id,
     packOf: (id: string) => boughtPack(db, id),
     inStock: inStockOn(db, object.id),
-    ...(!LAYERS.test(answer.transcript) && {covered: coveredBySheets(db, works)}),
+    covered: coveredBySheets(db, works, answer.transcript),
   };
   const told = recognisedDraft(result, lists, capturedOn(job));
   const worked = inPlaceOfWrong(db, {job, result, object}, told.items);
@@ -181,43 +148,6 @@ function inPlaceOfWrong(
     if (!right) return lines;
     return changedLine(lines, right.key, right).filter(line => line !== wrong);
   }, items);
-}
-
-/** «Четырнадцать розеток поставил»: of several that may be meant it is what was brought to the object. */
-const inStockOn =
-  (db: Database, objectId: string): LiveLists['inStock'] =>
-  ({qty, ...said}, meant) => {
-    if ((meant?.stock_qty ?? 0) >= qty) return meant;
-    const lying = lyingFor(db, objectId, {...said, id: ''}, {alike: similarMaterials});
-    const [only = null, ...others] = lying.filter(one => one.qty >= qty);
-    return others.length === 0 ? only : null;
-  };
-/** Two sheets cover as much as one then. */
-const LAYERS = /сло[йяеёи]|сторон/i;
-
-/** «Двенадцать листов прикрутил»: as many square metres as sheets of the work's own material have. */
-function coveredBySheets(db: Database, works: readonly PricedWork[]) {
-  return (workId: string | null, told: Counted): Counted => {
-    const work = works.find(({id}) => id === workId);
-    if (!work || !isSheet(told.unit)) return told;
-    const norms = draftWriteoffs(db, [{object_work_id: work.id, qty: 1}]);
-    const [sheet, ...others] = norms.filter(({unit}) => unitsAgree(unit, work.unit));
-    if (!sheet || others.length > 0) return told;
-    return countedOn(sheet, told, () => boughtPack(db, sheet.material_id));
-  };
-}
-
-/** What is corrected may stand on another object only. */
-function workAnywhere(db: Database, {work_name}: {work_name: string}): string | null {
-  const {id, name, unit} = workTypes;
-  const works = db
-    .select({id: sql<string>`min(${objectWorks.id})`, name, unit})
-    .from(objectWorks)
-    .innerJoin(workTypes, eq(id, objectWorks.work_type_id))
-    .groupBy(id)
-    .all();
-  const [only, ...others] = workCandidates(work_name, works, null);
-  return (cardMeant(null, work_name, works) ?? (others.length === 0 ? only : null))?.id ?? null;
 }
 
 /** What he went to enter has got its card by now, and tells what its sacks hold. */

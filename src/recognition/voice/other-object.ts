@@ -35,7 +35,8 @@ import {
 } from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import type {Dictation} from './dictation';
-import {pricedWorks, storeDraft} from './dictation';
+import {storeDraft} from './dictation';
+import {pricedWorks} from './what-is-meant';
 import type {ToldMoney, VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {withUsual} from './followed-writeoffs';
 

@@ -8,7 +8,7 @@ import type {OutputMaterial} from '#/ledger/output/outputs';
 import {qtyByMaterial} from '#/ledger/output/outputs';
 import {listMaterials} from '#/ledger/stock/materials';
 import {matchScore} from '#/recognition/matching';
-import {pricedWorks} from './dictation';
+import {pricedWorks} from './what-is-meant';
 
 interface ToldMaterial extends OutputMaterial {
   /** The part that it was named with. */
