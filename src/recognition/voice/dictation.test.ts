@@ -269,6 +269,20 @@ test('told material takes the card that he has gone to enter it with, and none l
   expect(taken()).toBe(card);
 });
 
+test('told material takes the card that its receipt has brought since', () => {
+  const {deps, material, buy, dictate} = openToldDays();
+  const name = 'Труба 20';
+  const items = [{name, material_match: null, qty: 12, unit: 'м', amount: 0}];
+  const used: Told = [['', 12, {material_match: null, material_name: name}]];
+  const bought = [{words: 'трубу взял утром', items}];
+  const day = dictate(`${TODAY}T15:00:00.000Z`, [], used, {bought});
+  expect(day().start.writeoffs[0]!.material_id).toBeNull();
+  deps.at(`${TODAY}T16:00:00.000Z`);
+  const card = material({name: 'Труба ПНД 20', unit: 'м'});
+  buy(card, 12, 255_00);
+  expect(day().start.writeoffs[0]!.material_id).toBe(card);
+});
+
 test.each([
   ['once what he bought for it is booked', 'Розетка', 12, ['Розетка']],
   ['on the card that it was booked on', 'Розетка Werkel', 12, ['Розетка Werkel']],

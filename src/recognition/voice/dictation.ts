@@ -95,6 +95,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     buyable: nameableMaterials(db),
     listed: wantedSince(db, job.created_at),
     objectId: object.id,
+    toldAt: job.created_at,
     packOf: (id: string) => boughtPack(db, id),
     inStock: inStockOn(db, object.id),
     covered: coveredBySheets(db, works, answer.transcript),

@@ -150,7 +150,7 @@ export function isConfirmDraft(stored: unknown): stored is StoredDraft {
 }
 
 type UsableCard = CalledAlso & {id: string; unit: string} & Partial<
-    Pick<Material, 'preset_key' | 'avg_price' | 'stock_qty'>
+    Pick<Material, 'preset_key' | 'avg_price' | 'stock_qty' | 'created_at'>
   >;
 
 /** Of the shipped cards, those that were used: the only «Розетка» of a new user may be a network socket. */
@@ -165,6 +165,8 @@ export interface LiveLists {
   /** What is to be bought already. */
   listed?: readonly BuyRow[];
   objectId?: string;
+  /** What was bought has got its card since. */
+  toldAt?: string;
   /** What a pack of a material holds that has no size in its name. */
   packOf: (materialId: string) => Quantity | null;
   /** What he has put in, where there is as much of it: `meant` is the card of that name. */
@@ -204,6 +206,7 @@ export function recognisedDraft(
     buyable,
     listed,
     objectId,
+    toldAt = '~',
     packOf,
     inStock,
     covered = (_, told) => told,
@@ -264,7 +267,10 @@ export function recognisedDraft(
   );
   // What he has just bought gets a card of its own, though one like it may be in use.
   const bought = result.bought?.flatMap(({items = []}) => items) ?? [];
-  const anew = bought.flatMap(({name, material_match}) => (material_match ? [] : {name}));
+  const since = materials.filter(({created_at = ''}) => created_at > toldAt);
+  const anew = bought.filter(
+    line => !line.material_match && !matchMaterial(line.name, since).material,
+  );
   const inUse = materials.filter(isInUse);
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
     const {material: like} = matchMaterial(material_name, [...inUse, ...anew]);
