@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {crewInNote, customerZone, inLine, mapById, qtyWithUnit, repeatedId} from '#/domain';
 import {isOtherRoom} from './output/same-room';
-import {hadOtherDevice} from './stock/elsewhere';
+import {HAD_OTHER_DEVICE} from './stock/elsewhere';
 
 type Entered = [id: string, at: string, note?: string | null];
 
@@ -33,9 +33,8 @@ export function linesOfBoth(
   db: Database,
   {objectId, since = ''}: {objectId?: string; since?: string},
 ): RepeatedEntry[] {
-  if (!hadOtherDevice(db)) return [];
   const isMeant = (object: SQL, day: SQL) =>
-    sql`${day} >= ${since} AND ${objectId ? sql`${object} = ${objectId}` : sql`1`}`;
+    sql`${HAD_OTHER_DEVICE} AND ${day} >= ${since} AND ${objectId ? sql`${object} = ${objectId}` : sql`1`}`;
   // Records of one day and place come first: one material or work has thousands of lines.
   const lines = db.all<Line>(sql`
     SELECT 'output' AS screen, json_array(here.id, here.created_at, here.note) AS here,
