@@ -37,6 +37,8 @@ export interface OutputParams {
   /** The work that was done in place of that one. */
   rightId?: string;
   qty?: string;
+  /** The part of it that is corrected, as it was told: «десять розеток и пять выключателей» are one work. */
+  part?: string;
   /** Of that work. */
   price?: string;
   /** Where the work of the edited record was really done. */
@@ -73,7 +75,15 @@ function withCorrection(
   db: Database,
   state: OutputState,
   {output}: OutputForEdit,
-  {lineId = '', rightId, qty = '', price = '', room = state.entry.note, workDate}: OutputParams,
+  {
+    lineId = '',
+    rightId,
+    qty = '',
+    part,
+    price = '',
+    room = state.entry.note,
+    workDate,
+  }: OutputParams,
 ): OutputState {
   const {entry} = state;
   const date = workDate ? formatDate(workDate) : entry.date;
@@ -100,13 +110,17 @@ function withCorrection(
   // «Кабеля сто двадцать метров» was said of the work and its material at once.
   const told = toldWorks(output);
   const unit = told.items.find(line => line.work_match === lineId)?.unit;
+  const whole = entry.qty[lineId] ?? '';
+  const was = part ?? whole;
   const alike = told.writeoffs.flatMap(line => {
     const id = materialLine(entry, line.material_match ?? '');
-    return isDone && line.unit === unit && entry.wo[id] === entry.qty[lineId] ? id : [];
+    return isDone && line.unit === unit && entry.wo[id] === was ? id : [];
   });
+  const [before, all, now] = [was, whole, qty].map(text => readQty(text).value ?? 0);
+  const right = qtyToInput(roundQty(before! - all! + now!));
   return {
     ...changed,
-    entry: alike.reduce((now, id) => withTypedWriteoff(now, id, qty), changed.entry),
+    entry: alike.reduce((old, id) => withTypedWriteoff(old, id, right), changed.entry),
   };
 }
 

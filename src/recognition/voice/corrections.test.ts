@@ -634,6 +634,21 @@ test.each([
   expect([wo[cable], woFor]).toEqual([left, {}]);
 });
 
+test('of two parts that were put in as one work, only the corrected one follows it', () => {
+  const {db, deps, socket, cable, tape, dictate, book} = openToldDays();
+  const parts: Told = [
+    [socket, 10, {unit: 'м'}],
+    [socket, 5, {unit: 'м'}],
+  ];
+  book(dictate('2026-03-09T17:00:00.000Z', parts, [[cable, 10], [tape, 5]])()); // prettier-ignore
+  const wrong = {is_correction: true, was_qty: 10};
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 8, wrong]], [])();
+  const [line] = day.start.items;
+  const {params} = formToCorrect(db, line!, toldBefore(db, day, line!).clear!, deps);
+  const {qty, wo} = openOutput(db, params, '2026-03-10')!.start.entry;
+  expect([qty[socket], wo[cable], wo[tape]]).toEqual(['13', '8', '5']);
+});
+
 test.each([
   ['м', '9'],
   ['шт', '90'],

@@ -354,7 +354,8 @@ export function formToCorrect(
   const qty = qtyToInput(isSplit ? is.qty : roundQty(is.qty + beside));
   const price = is.price !== told.price && {price: kopecksToInput(is.price ?? 0)};
   const rightId = line.corrects?.wrong && cardOf(line);
-  return {to, params: {editId, ...to, lineId, rightId, qty, ...price}};
+  const part = qtyToInput(told.qty);
+  return {to, params: {editId, ...to, lineId, rightId, qty, part, ...price}};
 }
 
 /** Corrections that stand nowhere yet. */
