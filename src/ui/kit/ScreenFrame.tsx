@@ -1,4 +1,3 @@
-import {useFocusEffect} from 'expo-router';
 import type {ReactNode} from 'react';
 import {useEffect, useState} from 'react';
 import {RefreshControl, StyleSheet, useWindowDimensions, View} from 'react-native';
@@ -43,7 +42,7 @@ export function useScreenScroll({bottom, onRefresh}: ScreenOptions) {
   const [fields] = useState(() => new ScreenFields());
   const [refreshing, setRefreshing] = useState(false);
 
-  useFocusEffect(fields.comeToFront);
+  useEffect(() => fields.opened(), [fields]);
   useEffect(
     () => fields.keyboardMoved(pad > 0 ? window.height - pad - FIELD_MARGIN : null),
     [fields, pad, window.height],

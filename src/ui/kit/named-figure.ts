@@ -1,12 +1,15 @@
-/** On the screen that the user has before him. */
-let focusInFront = (_question: string): void => {};
+type FocusNamed = (question: string) => boolean;
 
-export function focusNamedBy(focus: typeof focusInFront): void {
-  focusInFront = focus;
+/** The screen that opened last is the one before the user. */
+const screens: FocusNamed[] = [];
+
+export function joinScreens(focus: FocusNamed): () => void {
+  screens.unshift(focus);
+  return () => void screens.splice(screens.indexOf(focus), 1);
 }
 
 /** Puts the cursor into the field whose figure a question names. */
-export const focusNamed = (question: string): void => focusInFront(question);
+export const focusNamed = (question: string): boolean => screens.some(focus => focus(question));
 
 interface Figure {
   'aria-label'?: string;

@@ -2,7 +2,7 @@ import type {RefObject} from 'react';
 import {createContext, useContext} from 'react';
 import type {TextInputProps} from 'react-native';
 import {TextInput} from 'react-native';
-import {figureNamed, focusNamedBy} from './named-figure';
+import {figureNamed, joinScreens} from './named-figure';
 
 interface Scrolling {
   scrollTo: (to: {y: number; animated: boolean}) => void;
@@ -39,14 +39,16 @@ export class ScreenFields {
     setTimeout(this.showFocused, 300);
   };
 
-  readonly comeToFront = (): void => {
-    focusNamedBy(question => {
+  /** A question may lead here until the screen closes, for which it gives the way. */
+  opened(): () => void {
+    return joinScreens(question => {
       const fields = Array.from(this.inputs, ([input, {current}]) => ({...current, input}));
       const named = figureNamed(question, fields);
       // Its dialog gives the focus back first.
       setTimeout(() => named?.input.focus(), 300);
+      return named !== undefined;
     });
-  };
+  }
 
   join(input: TextInput, props: RefObject<TextInputProps>): () => void {
     this.inputs.set(input, props);
