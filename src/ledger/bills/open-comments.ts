@@ -15,10 +15,15 @@ interface OpenComment {
 
 /** What customers have written last under their bills since that day, the latest bill first: a payment does no work. */
 export function openComments(db: Database, since: string): OpenComment[] {
-  const {id, object_id: objectId, period_from: from, period_to: to, comments_json} = reports;
-  const hasEarlier = sql`json_extract(${reports.sent_words}, '$.comments[0]') is not null`;
+  const {id, object_id: objectId, period_from: from, period_to: to} = reports;
+  const {comments_json, sent_words} = reports;
+  const hasEarlier = sql`json_extract(${sent_words}, '$.comments[0]') is not null`;
   const commented = db
-    .select({report: {id, objectId, from, to}, objectName: objects.name, stored: reports})
+    .select({
+      report: {id, objectId, from, to},
+      objectName: objects.name,
+      stored: {id, comments_json, sent_words},
+    })
     .from(reports)
     .innerJoin(objects, and(eq(objects.id, objectId), isNull(objects.deleted_at)))
     .where(

@@ -5,6 +5,7 @@ import {writeoffs} from '#/db/schema/ledger';
 import {roundQty} from '#/domain';
 import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import type {Job} from '#/ledger/jobs/jobs';
 import {waitingReceipts} from '#/ledger/jobs/jobs';
 import {boughtAmong} from './bought';
 import {perhapsRolls} from './counted-rolls';
@@ -65,9 +66,12 @@ export function issuesOnObject(
       warehouse: !objectId,
     };
   });
+  // Only where something is lacking, and once for all of it.
+  let receipts: readonly Job[] | undefined;
   return writeoffIssues(stock, lines, (material, qty) => {
     if (qty <= material.stock_qty) return pricedElsewhere(db);
-    const isToBook = waitingReceipts(db, objectId).some(
+    receipts ??= waitingReceipts(db, objectId);
+    const isToBook = receipts.some(
       ({result_json: read}) => read?.includes(material.id) ?? !material.unkept,
     );
     if (isToBook)

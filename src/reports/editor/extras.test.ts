@@ -10,6 +10,7 @@ import {saveSentReport} from '#/reports/sending/sent-reports';
 import {
   countedAlready,
   listExtraChoices,
+  paidBeyondBills,
   rememberExtra,
   roundedUp,
   unbilledDelivery,
@@ -105,7 +106,7 @@ it.each([
   const {db, deps, site: object_id} = openReportBooks();
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-01'} as const;
   createCashOp(db, {...payment, amount, object_id}, deps);
-  expect(roundedUp(db, object_id, bill)).toBe(up);
+  expect(roundedUp(paidBeyondBills(db, object_id), bill)).toBe(up);
 });
 
 it('knows what delivery has cost in the days of a report that charges none', () => {

@@ -150,10 +150,15 @@ export function unbilledDelivery(
 /** More would be an advance on work to come. */
 const LARGEST_ROUNDING = 1 / 3;
 
-/** What the customer has paid beyond this bill: on the doorstep a price is rounded up, and nobody gives change. */
-export function roundedUp(db: Database, objectId: string, billed: Money): Money {
+/** What the customer has paid beyond the bills that he was sent. */
+export function paidBeyondBills(db: Database, objectId: string): Money {
   const {billedParts, received} = getObjectFinance(db, objectId);
-  const beyond = kopecks(received - sentTotal(billedParts) - billed);
+  return kopecks(received - sentTotal(billedParts));
+}
+
+/** How much of that is more than this bill: on the doorstep a price is rounded up, and nobody gives change. */
+export function roundedUp(paid: Money, billed: Money): Money {
+  const beyond = kopecks(paid - billed);
   return isWorthReminding(beyond) && beyond <= billed * LARGEST_ROUNDING ? beyond : 0;
 }
 

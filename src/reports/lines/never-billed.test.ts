@@ -13,7 +13,7 @@ import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {startLines} from './draft-lines';
-import {isMoreAfter, neverBilled, takenOutBefore} from './never-billed';
+import {isChargedIn, isMoreAfter, neverBilled, takenOutBefore} from './never-billed';
 
 it('is the work and the material since the last report, and work that was taken out of one', () => {
   const {db, deps, site, material, buy, priced, work, crewObject} = openReportBooks();
@@ -58,7 +58,8 @@ it('is the work and the material since the last report, and work that was taken 
   });
 
   const next = {from: '2026-04-06', to: '2026-04-07'};
-  const taken = (days: Period, now: ReportLine[] = []) => takenOutBefore(db, site, days, now);
+  const taken = (days: Period, now: ReportLine[] = []) =>
+    takenOutBefore(db, site, days).filter(line => !isChargedIn(now, line));
   const charge = extraLine('Розетка', 'шт', 2, 350_00);
   const beyond = {...lines.find(({kind}) => kind === 'work')!, qty_fact: 1, qty_billed: 3};
   expect([taken(next), taken({from, to})]).toEqual([[charge], []]);

@@ -121,28 +121,24 @@ export function leftBefore(
 
 const leftOut = ({qty_fact, qty_billed}: ReportLine) => roundQty(qty_fact - qty_billed);
 
-/** Whether these later bills charge what was taken out of an earlier one, by a line of its own or beyond their own work. */
-const isChargedIn = (later: readonly ReportLine[], line: ReportLine): boolean =>
-  later.some(
-    other => lineTitle(other) === lineTitle(line) && -leftOut(other) >= leftOut(line) * 0.9,
+/** Whether these lines charge what was taken out of an earlier bill, by one of their own or beyond their own work. */
+export const isChargedIn = (lines: readonly ReportLine[], taken: ReportLine): boolean =>
+  lines.some(
+    line =>
+      lineTitle(line) === lineTitle(taken) && -leftOut(line) >= Math.abs(leftOut(taken)) * 0.9,
   );
 
 /**
- * What was taken out of the bills before these days, as charges of a bill that has these lines: its room may be finished
- * by now. A price that was agreed for all of it stands for it.
+ * What was taken out of the bills before these days and charged in none since, as charges of a new one: its room may be
+ * finished by now. A price that was agreed for all of it stands for it.
  */
-export function takenOutBefore(
-  db: Database,
-  objectId: string,
-  {from}: Period,
-  lines: readonly ReportLine[],
-): ReportLine[] {
+export function takenOutBefore(db: Database, objectId: string, {from}: Period): ReportLine[] {
   const bills = sentPeriods(db, objectId)
     .filter(({to}) => to < from)
     .map(({id}) => storedLines(db, id));
   return bills
     .flatMap((bill, at) => {
-      const later = [...bills.slice(at + 1).flat(), ...lines];
+      const later = bills.slice(at + 1).flat();
       const taken = coveredByOwnLines(bill).includes('work') ? [] : linesTakenOut(bill);
       return taken.filter(line => !isChargedIn(later, line));
     })

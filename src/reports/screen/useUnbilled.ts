@@ -9,12 +9,12 @@ import {
   reportTotals,
 } from '#/domain';
 import {missedByRise} from '#/ledger/output/recorded-price';
-import {roundedUp, unbilledDelivery} from '#/reports/editor/extras';
+import {paidBeyondBills, roundedUp, unbilledDelivery} from '#/reports/editor/extras';
 import {addLine} from '#/reports/editor/line-changes';
 import {billedLines} from '#/reports/lines/edited-lines';
 import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
-import {takenOutBefore} from '#/reports/lines/never-billed';
+import {isChargedIn, takenOutBefore} from '#/reports/lines/never-billed';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -59,19 +59,21 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
   }
 
   const {billed} = reportTotals(billedLines(session));
-  const [rounding] = useDbQuery(
-    () => (isOpen ? roundedUp(db, objectId, billed) : 0),
-    [db, objectId, isOpen, billed],
+  const [paid] = useDbQuery(
+    () => (isOpen ? paidBeyondBills(db, objectId) : 0),
+    [db, objectId, isOpen],
   );
+  const rounding = roundedUp(paid, billed);
   if (rounding > 0) {
     const text = `Заказчик уже заплатил на ${formatRub(rounding)} больше. Если это не аванс, а цена за всё, добавьте их, иначе они останутся вашим долгом.`;
     charge('Округление', rounding, text);
   }
 
-  const [takenOut] = useDbQuery(
-    () => (isOpen && period ? takenOutBefore(db, objectId, period, lines) : []),
-    [db, objectId, isOpen, period?.from, lines],
+  const [takenBefore] = useDbQuery(
+    () => (isOpen && period ? takenOutBefore(db, objectId, period) : []),
+    [db, objectId, isOpen, period?.from],
   );
+  const takenOut = takenBefore.filter(line => !isChargedIn(lines, line));
   if (takenOut.length > 0) {
     const named = takenOut.map(
       ({name, unit, qty_billed}) => `${name}, ${qtyWithUnit(qty_billed, unit)}`,

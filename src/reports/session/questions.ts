@@ -55,8 +55,8 @@ const MOST_VERSIONS = 3;
 const sentPeriod = ({id, period}: ReportChange): SentPeriod => ({id, ...period});
 
 /**
- * Late work and what was left out belong to the reports of their days: in a bill of its own lines it would be
- * charged twice.
+ * Late work belongs to the reports of its days: in a bill of its own lines it would be charged twice. What was left out
+ * of one can go back there, too.
  */
 export function tellNothingNew(
   ask: Ask,
