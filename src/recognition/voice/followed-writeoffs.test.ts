@@ -132,13 +132,15 @@ test.each<[string, used: [qty: number, more: object][], written: string[]]>([
   ['what was wrong yesterday', [[7, {...NAMED, is_correction: true}]], ['60']],
   ['none, as it was the customer’s', [[0, {reason: 'дал заказчик'}]], []],
 ])('of cable for two rooms the answer has %s: %j', (_, used, written) => {
-  const {db, deps, socket, cable, dictate} = openToldDays();
+  const {db, deps, socket, cable, material, dictate} = openToldDays();
   const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
   upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 2}, deps);
   const works: Told = [[socket, 10, {room: 'Кухня'}], [socket, 20, {room: 'Зал'}]]; // prettier-ignore
-  const told = used.map(([qty, more]): Told[0] => [cable, qty, more]);
-  const {start} = dictate('2026-03-10T17:00:00.000Z', works, told)();
-  expect(writtenOff(start).map(({qty}) => qty)).toEqual(written);
+  for (const card of [cable, material({name: 'Кабель ВВГ 3х2,5'})]) {
+    const told = used.map(([qty, more]): Told[0] => [card, qty, more]);
+    const {start} = dictate('2026-03-10T17:00:00.000Z', works, told)();
+    expect(writtenOff(start).map(({qty}) => qty)).toEqual(written);
+  }
 });
 
 describe('what a day takes in place of a norm’s material', () => {

@@ -1,5 +1,7 @@
 import type {Database} from '#/db/database';
-import type {CalledAlso, Quantity} from '#/domain';
+import {findRow} from '#/db/find-row';
+import {materials} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
 import {
   alikeMaterials,
   groupBy,
@@ -55,6 +57,34 @@ function volumesTold(db: Database, items: readonly VoiceWorkLine[]): WorkVolume[
 const isTold = ({normOf, corrects, include, isLacking}: VoiceWriteoffLine): boolean =>
   !normOf && !corrects && (include || !isLacking);
 
+/** Which of the lines stand for a norm's material: those of its card, else one in each room that is of its kind. */
+function namedFor(
+  db: Database,
+  norms: NormMaterials,
+  told: readonly VoiceWriteoffLine[],
+): ReadonlyMap<string, readonly VoiceWriteoffLine[]> {
+  const [own, others] = [true, false].map(isOwn =>
+    told.filter(({material_id}) => norms.has(material_id ?? '') === isOwn),
+  );
+  const named = new Map<string, readonly VoiceWriteoffLine[]>(
+    groupBy(own!, ({material_id}) => material_id!),
+  );
+  let besides = others!.flatMap(line => {
+    const card = line.material_id ? findRow(db, materials, line.material_id) : undefined;
+    return card?.is_reusable ? [] : {name: card?.name ?? line.said, line};
+  });
+  for (const [id, {material}] of norms) {
+    if (named.has(id) || material.is_reusable) continue;
+    const like = alikeMaterials(material.name, besides).map(({line}) => line);
+    const taken = like.filter((line, at) => {
+      return like.slice(0, at).every(({room}) => isOtherRoom(room, line.room));
+    });
+    if (taken.length > 0) named.set(id, taken);
+    besides = besides.filter(({line}) => !taken.includes(line));
+  }
+  return named;
+}
+
 /** What the norms ask for without what he has told of: that is all that was used, there or in its room. */
 function askedBesides(
   db: Database,
@@ -63,8 +93,7 @@ function askedBesides(
   {note, writeoffs}: Pick<VoiceConfirmDraft, 'note' | 'writeoffs'>,
 ): NormMaterials {
   const asked = new Map(norms);
-  for (const [id, told] of groupBy(writeoffs.filter(isTold), line => line.material_id ?? '')) {
-    if (!norms.has(id)) continue;
+  for (const [id, told] of namedFor(db, norms, writeoffs.filter(isTold))) {
     const others = items.filter(({room = note}) =>
       told.every(line => line.room && isOtherRoom(room, line.room)),
     );
@@ -73,26 +102,6 @@ function askedBesides(
     else asked.delete(id);
   }
   return asked;
-}
-
-/** What the user named that no norm of the works asks for: it may be taken in place of what one does. */
-function namedBesides(
-  db: Database,
-  lines: readonly VoiceWriteoffLine[],
-  norms: NormMaterials,
-): CalledAlso[] {
-  const cards = mapById(listMaterials(db));
-  return lines.filter(isTold).flatMap(({material_id, said}) => {
-    const card = cards.get(material_id ?? '');
-    return norms.has(material_id ?? '') || card?.is_reusable ? [] : {name: card?.name ?? said};
-  });
-}
-
-/** What he named of the kind of a norm's material was used in its place, once: paint may be told in buckets. */
-function takeInstead(besides: CalledAlso[], {name, is_reusable}: Material): boolean {
-  const [instead] = is_reusable ? [] : alikeMaterials(name, besides);
-  if (instead) besides.splice(besides.indexOf(instead), 1);
-  return instead !== undefined;
 }
 
 /** What he has put in is his own where a norm of the works asks for it, though there isn't as much of it. */
@@ -160,10 +169,7 @@ export function withWorks(
   const hasLine = (id: string) =>
     writeoffs.some(({normOf, material_id}) => normOf && [normOf, material_id].includes(id));
   const missing = [...asked].filter(([id]) => !hasLine(id));
-  // Reading every card takes too long for a key that asks for no new material.
-  const besides = missing.length > 0 ? namedBesides(db, writeoffs, norms) : [];
   for (const [id, {material, qty}] of missing) {
-    if (takeInstead(besides, material)) continue;
     writeoffs.push({
       key: newLineKey(writeoffs),
       include: true,
@@ -194,7 +200,7 @@ export function withoutRecorded(
     isByNorm(line) ? null : line.material_id,
   );
   const isNamed = ({material_id: id}: TakenByNorm) =>
-    draft.writeoffs.some(line => line.material_id === id);
+    draft.writeoffs.some(line => !isByNorm(line) && line.material_id === id);
   const byNorm = records.flatMap(id => takenByNorm(db, id)).filter(one => !isNamed(one));
   const cards = mapById(byNorm.length > 0 ? listMaterials(db) : []);
   // No volume has changed: what is left of the work stands beside what is recorded.
