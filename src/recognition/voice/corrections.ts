@@ -96,6 +96,7 @@ function saidIn(db: Database, dictation: Dictation, line: ToldLine) {
   return {
     was,
     isTotal: line.isTotal === true,
+    isMaterial: 'material_id' in line,
     /** «Полтора было не 35, а 25», of two cables that were laid as one work. */
     used: start.writeoffs
       .filter(other => was && other.corrects?.was === was && other.qty === line.qty)
@@ -108,6 +109,7 @@ function saidIn(db: Database, dictation: Dictation, line: ToldLine) {
       site: site ?? object,
       // Each object has its own prices.
       isOnlyThere: isPrice && others.length === 0,
+      isSiteNamed: site !== undefined,
     },
     right: {
       room,
@@ -133,7 +135,7 @@ const latest = ({day, told_at}: ToldSoFar) => day + told_at;
 
 /** «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more. */
 function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
-  const {was, qty, spoken, isTotal, inBooks} = said;
+  const {was, qty, spoken, isTotal, isMaterial, inBooks} = said;
   const there = told.filter(other => other.object_id === one.object_id && other.card === one.card);
   const ofDay = there.filter(other => other.day === one.day);
   // A room may have taken several days, of which he names none.
@@ -147,9 +149,11 @@ function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   const hasFigure = stood !== null && sums.includes(stood);
   // Who doesn't name the old figure is rarely far from it, and no sum of other rooms is that of the one he names.
   const mayBe = hasFigure || !inBooks.room ? sums : sums.slice(0, -1);
+  // «Выключателей не четыре», of ten sockets and switches that were told as one work: only he knows the rest.
+  const isPart = was !== null && !isMaterial && sums.every(sum => was < sum);
   return {
     hasFigure,
-    right: roundQty(one.qty + qty - nearest(was ?? qty, mayBe)),
+    right: isPart ? one.qty : roundQty(one.qty + qty - nearest(was ?? qty, mayBe)),
     // What the total has more belongs to the last day.
     isLast: isTotal && ofDays.every(other => latest(other) <= latest(one)),
   };
@@ -238,12 +242,12 @@ function ofOtherWork(
   said: Said,
   days?: number,
 ): ToldBefore[] {
-  const {room, site, isOnlyThere} = said.inBooks;
+  const {room, site, isOnlyThere, isSiteNamed} = said.inBooks;
   const isOfRoom = said.was === null;
   const isKnown = line.work_match === undefined || line.corrects?.wrong;
   if (isKnown || (isOfRoom && (line.work_match || !room))) return [];
-  // He may have chosen the neighbour's flat.
-  const others = isOfRoom || isOnlyThere ? [] : listObjects(db);
+  // Who doesn't name it may have chosen the neighbour's flat.
+  const others = isOfRoom || isOnlyThere || isSiteNamed ? [] : listObjects(db);
   const prices = listObjectPrices(
     db,
     [site, ...others].map(({id}) => id),
