@@ -11,10 +11,14 @@ const COLOUR =
   /^(?:бел|сер|бежев|коричнев|ч[её]рн|красн|син|голуб|зел[её]н|ж[её]лт|прозрачн|бесцветн)..$/;
 /** A shop calls either the other. */
 const WIRE = /^провод$/;
-/** All of it is «ГКЛ»; within a name, the maker's may also stand for his plaster. */
-const DRYWALL = /^гипрок\p{L}*|гипсокартон\p{L}*/giu;
-/** Nobody asks for a «герметик силиконовый». */
-const SILICONE = /(?<!\p{L})силикон(?!\p{L})/iu;
+/** What a shop prints, or people say, by the name that both share. */
+const CALLED_ALSO: readonly (readonly [RegExp, string])[] = [
+  // All of it is «ГКЛ»; within a name, the maker's may also stand for his plaster.
+  [/^гипрок\p{L}*|гипсокартон\p{L}*/giu, 'ГКЛ'],
+  [/(?<!\p{L})силикон(?!\p{L})/iu, 'герметик силиконовый'],
+  [/выкл\p{L}*\.? авт\p{L}*\.?|авт\p{L}*\.? выкл\p{L}*\.?/iu, 'автомат'],
+  [/труба гофр\p{L}*\.?|гофр\p{L}*\.? труба/iu, 'гофротруба'],
+];
 /** «Штукат.» stands for «штукатурный». */
 const SHORTENED = /(\p{L}{3})\.(?=\s|$)/gu;
 /** «Для раковины Grohe» names its maker, too. */
@@ -44,10 +48,10 @@ function wordsOf(text: string): string[] {
 }
 
 function partsOf(name: string): NameParts {
-  const written = name
-    .replace(SHORTENED, '$1ый')
-    .replace(DRYWALL, 'ГКЛ')
-    .replace(SILICONE, 'герметик силиконовый');
+  const written = CALLED_ALSO.reduce(
+    (text, [printed, called]) => text.replace(printed, called),
+    name,
+  ).replace(SHORTENED, '$1ый');
   const [named = '', ...others] = written.split(PURPOSE);
   const words = wordsOf(named);
   const purposes = others.join(' ');
