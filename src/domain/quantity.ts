@@ -89,6 +89,15 @@ export function isAboutSame(one: number, other: number): boolean {
   return Math.abs(one - other) * 10 < Math.max(one, other);
 }
 
+/** No work has so many times the volume or the price that it ever had: there is a digit too many. */
+export const MOST_TIMES = 4;
+/** A larger object takes more material and money at once. */
+export const MOST_BOUGHT = 5;
+
+/** The most that there ever was; a few don't tell what is usual. */
+export const mostEver = (known: readonly number[]): number =>
+  known.length < 3 ? Infinity : Math.max(...known);
+
 /** No discount takes half: one of the two was misread. */
 export function isFarOff(one: number, other: number): boolean {
   return Math.min(one, other) * 2 < Math.max(one, other);

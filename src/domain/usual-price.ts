@@ -1,12 +1,10 @@
 import type {Money} from './money';
 import {formatRub} from './money';
-import {pricePerUnit} from './quantity';
+import {MOST_TIMES, pricePerUnit} from './quantity';
 import {unitsAgree} from './work-units';
 
 /** A purchase price this much away from the usual one is worth a look. */
 const PRICE_OUTLIER = 0.5;
-/** No rise makes a price more than so many times the usual one: it is that of a coil, or has a digit too many. */
-const PRICE_SLIP = 4;
 
 /**
  * What a price of the material is measured by: the middle one of what the purchases paid, since an average holds the
@@ -37,7 +35,8 @@ export function likelyPrice(price: Money, paid: readonly Money[], unit = ''): Mo
   const deviation = priceDeviation(price, usualPrices([...paid, price]));
   if (!deviation) return null;
   const {from} = deviation;
-  if (Math.max(price, from) > PRICE_SLIP * Math.min(price, from)) return from;
+  // It is that of a coil, or has a digit too many.
+  if (Math.max(price, from) > MOST_TIMES * Math.min(price, from)) return from;
   // A dear make is asked about once.
   const isNew = paid.every(other => priceDeviation(price, [other]));
   return isSoldInPacks(unit) && price > from && isNew ? from : null;
@@ -48,7 +47,7 @@ export function likelyPrice(price: Money, paid: readonly Money[], unit = ''): Mo
  * each right purchase. Empty for any other price.
  */
 export const orOfPack = (price: Money, usual: Money): string =>
-  price * PRICE_SLIP < usual
+  price * MOST_TIMES < usual
     ? ` Если ${formatRub(usual)} - цена упаковки, ошибка в закупке с этой ценой: исправьте её.`
     : '';
 

@@ -4,12 +4,10 @@ import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
 import {materials, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import type {AuditData, Money, Quantity} from '#/domain';
-import {countsAs, formatRub, mapById, nearestKopeck, qtyWithUnit} from '#/domain';
+import {countsAs, formatRub, mapById, MOST_BOUGHT, nearestKopeck, qtyWithUnit} from '#/domain';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {PurchaseInput, PurchaseLine} from './purchases';
 
-/** A larger object takes more, but nobody buys so many times the most he ever did: there is a digit too many. */
-const MOST_TIMES = 5;
 const KNOWN_TIMES = 2;
 const FEW_LINES = 5;
 /** Sockets are bought one by one for repairs, and by the dozen for a flat. */
@@ -43,7 +41,7 @@ function boughtByMaterial(db: Database, materialIds: readonly string[]) {
 /** The most of a material that is likely at once, going by how much it was before. */
 export function mostLikely(unit: string, before: readonly Quantity[]): Quantity {
   if (before.length < KNOWN_TIMES) return Infinity;
-  return MOST_TIMES * Math.max(...before, countsAs('шт', unit) ? FEW_PIECES : 0);
+  return MOST_BOUGHT * Math.max(...before, countsAs('шт', unit) ? FEW_PIECES : 0);
 }
 
 function doubtOf(
@@ -85,7 +83,7 @@ export function amountDoubts(
     const {material_id, new_material, qty, price} = line;
     const card = known.get(material_id ?? '');
     if (card) return doubtOf(card, qty, card.bought);
-    if (qty <= 1 || qty * price <= MOST_TIMES * dearest) return [];
+    if (qty <= 1 || qty * price <= MOST_BOUGHT * dearest) return [];
     const {name, unit} = new_material ?? getMaterialOrThrow(db, material_id!);
     const [one, all, most] = [price, qty * price, dearest].map(sum =>
       formatRub(nearestKopeck(sum)),
@@ -111,7 +109,7 @@ export function unlikelyAmounts(db: Database): AuditData['unlikelyAmounts'] {
   const {material_id, qty: bought} = purchaseItems;
   const most = sql`max(${bought})`;
   // Only there the largest can be so many times each of the others; reading them all takes long.
-  const isUneven = sql`${most} * (count(*) - 1) > ${MOST_TIMES} * (sum(${bought}) - ${most})`;
+  const isUneven = sql`${most} * (count(*) - 1) > ${MOST_BOUGHT} * (sum(${bought}) - ${most})`;
   const uneven = db
     .select({id: material_id})
     .from(purchaseItems)

@@ -16,6 +16,7 @@ import {
   isWorthReminding,
   kopecks,
   localDay,
+  MOST_BOUGHT,
   nameScore,
   objectFinanceBilled,
 } from '#/domain';
@@ -150,9 +151,6 @@ const isSwapped = (amount: Money, sums: readonly Money[]): boolean =>
   !sums.includes(amount) &&
   sums.some(sum => digitsOf(sum) === digitsOf(amount));
 
-/** What he owes and some work to come is less. */
-const SEVERAL_TIMES = 5;
-
 /**
  * What the customer owes on the object, where the payment has a digit too many or its digits in another order, is the
  * whole of a bill that was paid in part, is several times as much and more than he was ever to pay there, or a thousandth
@@ -180,7 +178,7 @@ export function owedInstead(
     (!sums.includes(amount) &&
       bills.some(({total, rest}) => total === amount && isWorthReminding(total - rest - before)));
   const isAhead = isToldAsAdvance({category, note});
-  const isMore = isMistyped || (!isAhead && amount > SEVERAL_TIMES * owed && amount > due);
+  const isMore = isMistyped || (!isAhead && amount > MOST_BOUGHT * owed && amount > due);
   // «Отдали тридцать» is said of thousands, and may be entered so.
   const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;
   return isSlip ? asked : null;

@@ -1,15 +1,10 @@
 import {and, eq, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {cashOps} from '#/db/schema/ledger';
-import {formatRub, isWorthReminding} from '#/domain';
+import {formatRub, isWorthReminding, MOST_BOUGHT, mostEver} from '#/domain';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from './cash';
 import {isToldAsAdvance, owedOn} from './refunds';
-
-/** A repair costs more than a visit to the petrol station, but not so many times the dearest: there is a digit too many. */
-const MOST_TIMES = 5;
-/** Fewer sums don't tell what is usual. */
-const KNOWN_SUMS = 3;
 
 /** A customer's payment is measured by what he owes, if he does. */
 function isPaidAhead(db: Database, input: CashInput): boolean {
@@ -34,7 +29,7 @@ export function unlikelySum(
     .where(and(isSame, isOther, isNull(cashOps.deleted_at)))
     .all()
     .map(op => op.amount);
-  const most = Math.max(...known);
-  if (known.length < KNOWN_SUMS || amount <= MOST_TIMES * most) return null;
+  const most = mostEver(known);
+  if (amount <= MOST_BOUGHT * most) return null;
   return `«${cashCategoryLabel(category)}»: ${formatRub(amount)}, а больше ${formatRub(most)} за раз ещё не было.`;
 }

@@ -2,12 +2,10 @@ import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {qtyWithUnit} from '#/domain';
+import {MOST_TIMES, qtyWithUnit} from '#/domain';
 import {mostLikely} from '#/ledger/buying/unlikely-amounts';
 import type {Material} from '#/ledger/stock/materials';
 
-/** Waste and dear hands take more than the norm, but not so many times: there is a digit too many. */
-const MOST_TIMES = 4;
 /** Some may have been there or come from the customer, but where nearly nothing is used the digit is in the work's volume. */
 const LEAST_PART = 1 / 8;
 

@@ -5,16 +5,19 @@ import {findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {AuditData, Quantity} from '#/domain';
-import {crewInNote, formatRub, groupBy, nearestKopeck, qtyWithUnit} from '#/domain';
+import {
+  crewInNote,
+  formatRub,
+  groupBy,
+  MOST_TIMES,
+  mostEver,
+  nearestKopeck,
+  qtyWithUnit,
+} from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
 import {owedOn} from '#/ledger/money/refunds';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {NewWork, WorkAhead} from './recorded-work';
-
-/** No record has so many times the work of the biggest one: the volume has a digit too many. */
-const MOST_TIMES = 4;
-/** Fewer records don't tell what he can do. */
-const KNOWN_RECORDS = 3;
 
 const HOURS_A_DAY = 24;
 
@@ -47,7 +50,7 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = [], kno
   return (work: Pick<NewWork, 'note' | 'items'>): string[] => {
     const others = [...booked, ...along.filter(one => one !== work)];
     const crew = crewInNote(work.note);
-    const best = mostOf(others.flatMap(one => (crewInNote(one.note) === crew ? one.total : [])));
+    const best = mostEver(others.flatMap(one => (crewInNote(one.note) === crew ? one.total : [])));
     const ids = work.items.map(line => line.object_work_id);
     const prices = new Map(objectWorksByIds(db, ids).map(line => [line.object_work_id, line]));
     return work.items.flatMap(({object_work_id, qty}) => {
@@ -61,15 +64,12 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = [], kno
       if (worth > MOST_TIMES * best)
         return `${volume} на ${formatRub(worth)}, а больше ${formatRub(best)} за раз ещё не выходило.`;
       // «Шестнадцать» is heard as «шестьдесят», and cheap work hides it among the dear.
-      const most = worth > best ? mostOf(volumesOf(db, object_work_id, known)) : qty;
+      const most = worth > best ? mostEver(volumesOf(db, object_work_id, known)) : qty;
       if (qty <= MOST_TIMES * most) return [];
       return `${volume}, а больше ${qtyWithUnit(most, unit)} за раз ещё не выходило.`;
     });
   };
 }
-
-const mostOf = (known: readonly number[]): number =>
-  known.length < KNOWN_RECORDS ? Infinity : Math.max(...known);
 
 /**
  * The volumes that only later records tell to be unlikely, unless the customer has paid for them. Only a crew's dearest

@@ -4,6 +4,7 @@ import {
   inPieces,
   formatRub,
   kopecksToInput,
+  MOST_TIMES,
   nearestKopeck,
   normalizeName,
   normalizeUnit,
@@ -186,9 +187,6 @@ const FREE =
 
 /** What was told with other days has its number behind the words. */
 const OF_SEVERAL_DAYS = / \(\d+\/\d+\)$/;
-
-/** No work costs so many times its price. */
-const MOST_TIMES = 4;
 
 /** «Плитку восемь квадратов, за двадцать восемь тысяч» is no price of one, though the answer may have it there. */
 const isForAll = (spoken: Money, qty: Quantity, listed: Money): boolean =>
