@@ -84,3 +84,8 @@ export const aboutSum = (sum: Money): [from: Money, to: Money] => [
   nearestKopeck(sum * 0.99),
   nearestKopeck(sum * 1.01),
 ];
+
+export function isAboutSum(amount: Money, sum: Money): boolean {
+  const [from, to] = aboutSum(sum);
+  return amount >= from && amount <= to;
+}

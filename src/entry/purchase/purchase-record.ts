@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Quantity} from '#/domain';
 import {
-  aboutSum,
+  isAboutSum,
   kopecksToInput,
   MONEY_TOLERANCE,
   nearestKopeck,
@@ -193,8 +193,7 @@ function withSum(
   {wrong, right}: Record<'wrong' | 'right', Money>,
   isPrinted: boolean,
 ): readonly PurchaseItem[] {
-  const [least, most] = aboutSum(wrong);
-  const isWrong = (sum: number) => sum >= least && sum <= most;
+  const isWrong = (sum: number) => isAboutSum(sum, wrong);
   const sums = items.map(({qty, price}) => qty * price);
   // With a bag it has cost about as much.
   const isOneLine = items.length > 1 && sums.some(sum => nearestKopeck(sum) === wrong);

@@ -12,6 +12,7 @@ import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
 import {
   aboutSum,
+  isAboutSum,
   bookDay,
   DAY_MS,
   dayFrom,
@@ -53,12 +54,9 @@ const isByHand = and(
 
 const ROUND_SUM = 100_00;
 
-const isAbout = (amount: Money, [least, most]: readonly [Money, Money]) =>
-  amount >= least && amount <= most;
-
 /** «Заправился на две пятьсот» is said of 2 487,20 ₽, and kopecks are left out anywhere. */
 const isToldFor = (told: Money, paid: Money): boolean =>
-  Math.abs(told - paid) < 1_00 || (told % ROUND_SUM === 0 && isAbout(told, aboutSum(paid)));
+  Math.abs(told - paid) < 1_00 || (told % ROUND_SUM === 0 && isAboutSum(told, paid));
 
 /** Who owes as much pays round sums week by week. */
 const mayComeAgain = (db: Database, objectId: string, amount: Money, least: Money): boolean =>
@@ -89,11 +87,11 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
     .all();
   // What is still owed to the kopeck is the rest, and no other payment told anew.
   const isRest = () => object_id && Math.abs(owedOn(db, object_id) - amount) <= MONEY_TOLERANCE;
-  const sums = days > 0 && !isRest() ? aboutSum(amount) : ([amount, amount] as const);
+  const isRounded = days > 0 && !isRest();
   const ofSum = ofKind.filter(op =>
     kind === 'out'
       ? isToldFor(amount, op.amount) || isToldFor(op.amount, amount)
-      : isAbout(op.amount, sums),
+      : op.amount === amount || (isRounded && isAboutSum(op.amount, amount)),
   );
   const ofDay = ofKind.filter(op => op.op_date === op_date);
   // Small calls bring the same fee on many days, or at another address.

@@ -9,6 +9,7 @@ import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
 import {
   aboutSum,
+  isAboutSum,
   DAY_MS,
   daysBeside,
   inPassing,
@@ -148,11 +149,10 @@ function paymentsOf(
 
 /** Those of that sum, and those in which one material cost it. */
 function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[] {
-  const [least, most] = aboutSum(sum ?? 0);
   return purchasesWithLines(db, isNearDay(purchases.doc_date, day, days)).flatMap(
     ({purchase: {id, doc_date: date, created_at, total: amount, object_id}, lines}) => {
       const found = {id, date, created_at, amount, object_id, purchase_id: id};
-      if (sum === null || (amount >= least && amount <= most)) return found;
+      if (sum === null || isAboutSum(amount, sum)) return found;
       const parts = boughtMaterials(lines).flatMap(one =>
         Math.abs(one.amount - sum) < 1_00 ? one.key : [],
       );
@@ -212,9 +212,8 @@ function waitingPurchase(db: Database, told: ToldSum, days: readonly string[]): 
       const names = data.items.map(({name}) => name).join(' ');
       return isSame || isSpentOn(told, {names, cards: data.items.map(line => line.material_match)});
     }
-    const [least, most] = aboutSum(told.sum);
     const total = data.total ?? sumKopecks(data.items.map(({amount}) => amount));
-    return total >= least && total <= most;
+    return isAboutSum(total, told.sum);
   });
 }
 
@@ -290,13 +289,11 @@ export function toldMoney(
     ...new Set([toldDay(one, day), toldDay(one, day, namedDay(work_date, day))]),
   ];
   // As much was told for another object, and stands there.
-  const isElsewhere = (one: ToldSum, found: Entered) => {
-    const [least, most] = aboutSum(one.sum ?? 0);
-    return sums_elsewhere.some(
-      ({sum, object_id}) =>
-        sum >= least && sum <= most && object_id === found.object_id && object_id !== objectId,
+  const isElsewhere = (one: ToldSum, found: Entered) =>
+    found.object_id !== objectId &&
+    sums_elsewhere.some(
+      ({sum, object_id}) => object_id === found.object_id && isAboutSum(sum, one.sum ?? 0),
     );
-  };
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;

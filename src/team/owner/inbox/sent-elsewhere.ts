@@ -1,7 +1,7 @@
 import {and, eq, isNotNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {teamInbox} from '#/db/schema/team';
-import {qtyWithUnit, summedQty} from '#/domain';
+import {qtyWithUnit, volumesKey} from '#/domain';
 import {isAccepted} from '#/ledger/crews/revisions';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -16,7 +16,7 @@ export interface SentElsewhere {
 }
 
 const volumes = (request: OwnerRequest): string =>
-  [...summedQty(workLines(request).map(line => [line.work_type_id, line.qty]))].sort().join();
+  volumesKey(workLines(request).map(line => [line.work_type_id, line.qty]));
 
 /** A crew can't move its record to another object: it enters the day anew, and may forget the first one. */
 export function sentElsewhere(db: Database, request: OwnerRequest): SentElsewhere | null {
