@@ -8,12 +8,13 @@ import {
   qtyWithUnit,
   roundQty,
   shareOfMaterial,
+  lineTitle,
 } from '#/domain';
 import {totalToStore} from '#/ledger/limits';
 import type {ExtraChoice} from '#/reports/editor/extras';
 import {leaveOut, replaceLine} from '#/reports/editor/line-changes';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
-import {billedLines, lineTitle, materialsBilled} from '#/reports/lines/edited-lines';
+import {billedLines, materialsBilled} from '#/reports/lines/edited-lines';
 import type {ReportCommand, ReportCommandContext} from '#/server/formats/reports';
 
 /** A command as the owner reads it before anything changes. */

@@ -7,9 +7,10 @@ import {
   qtyWithUnit,
   reportTotals,
   sumKopecks,
+  lineTitle,
 } from '#/domain';
 import type {ReportEditState} from './edited-lines';
-import {billedLines, lineTitle} from './edited-lines';
+import {billedLines} from './edited-lines';
 
 /** About ten or a hundred times the other: a digit too many or too few, or a lost comma. */
 function isDigitOff(typed: number, recorded: number): boolean {

@@ -7,6 +7,12 @@ import {storageOrder} from '#/db/storage-order';
 import type {DroppedEdit, FactRow, Period, ReportLine} from '#/domain';
 import {
   applySectionMarkup,
+  asLeftOut,
+  chargedOf,
+  isFromEarlier,
+  linesTakenOut,
+  roundQty,
+  stillLeft,
   billedMarkup,
   billsUsedMaterial,
   carryAdjustments,
@@ -26,7 +32,15 @@ import {hasAgreedTo} from '#/ledger/bills/billing';
 import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
-import {isLiveLineOf, reportsOfDays} from '#/reports/records/records';
+import type {SentPeriod} from '#/reports/records/records';
+import {
+  isLiveLineOf,
+  liveReport,
+  periodOf,
+  reportsOfDays,
+  reportSplitZones,
+  sentPeriods,
+} from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {inRoomsOfToday} from './moved-rooms';
 import {workRows} from './period-model';
@@ -53,6 +67,74 @@ export interface UnsavedEdits {
  * They come from the report of this id, whatever its days, else from the last changed of these days.
  */
 export function reportDraft(
+  db: Database,
+  objectId: string,
+  period: Period,
+  workRows: readonly FactRow[],
+  reportId?: string,
+  unsaved?: UnsavedEdits,
+): DraftLines {
+  const draft = ofRecords(db, objectId, period, workRows, reportId, unsaved);
+  return {...draft, lines: withLeftOutNow(db, objectId, period, draft.lines)};
+}
+
+/** What it charges of what earlier bills have left out goes down with their records. */
+function withLeftOutNow(
+  db: Database,
+  objectId: string,
+  period: Period,
+  lines: ReportLine[],
+): ReportLine[] {
+  const charges = lines.filter(isFromEarlier);
+  if (charges.length === 0) return lines;
+  const [then, now] = [storedLines, linesOfRecords].map(read => {
+    const left = leftOutBefore(db, objectId, period, read).map(({line}) => line);
+    return chargedOf(left, charges).by;
+  });
+  return lines.flatMap(line => {
+    const gone = Math.max(0, roundQty((then!.get(line) ?? 0) - (now!.get(line) ?? 0)));
+    if (gone === 0) return line;
+    const qty_billed = roundQty(line.qty_billed - gone);
+    return qty_billed > 0 ? {...line, qty_billed} : [];
+  });
+}
+
+export interface LeftOut {
+  bill: SentPeriod;
+  line: ReportLine;
+  /** A price that was agreed for all stands for it. */
+  isAgreed: boolean;
+}
+
+/** What the bills before these days have left out, and none since has charged: a room that is finished by now. */
+export function leftOutBefore(
+  db: Database,
+  objectId: string,
+  {from}: Pick<Period, 'from'>,
+  read = linesOfRecords,
+): LeftOut[] {
+  return sentPeriods(db, objectId)
+    .filter(({to}) => to < from)
+    .reduce<LeftOut[]>((before, bill) => {
+      const lines = storedLines(db, bill.id);
+      const isAgreed = coveredByOwnLines(lines).includes('work');
+      const left = linesTakenOut(lines).length > 0 ? linesTakenOut(read(db, bill.id)) : [];
+      return [
+        ...stillLeft(before, lines),
+        ...left.map(line => ({bill, line: asLeftOut(line), isAgreed})),
+      ];
+    }, []);
+}
+
+/** Those that the report of this id would have if it were made anew. */
+function linesOfRecords(db: Database, id: string): ReportLine[] {
+  const report = liveReport(db, id);
+  const period = periodOf(report);
+  const rows = workRows(db, report.object_id, period, {zones: reportSplitZones(report)});
+  return ofRecords(db, report.object_id, period, rows, id).lines;
+}
+
+function ofRecords(
   db: Database,
   objectId: string,
   period: Period,

@@ -44,11 +44,6 @@ export function withUid(line: ReportLine): EditedLine {
   return {...line, uid: newLineUid()};
 }
 
-/** A bill has the same work in several rooms. */
-export function lineTitle({zone, name}: {zone?: string | null; name: string}): string {
-  return zone ? `${zone} · ${name}` : name;
-}
-
 /** What the customer gets to see. */
 export function billedLines({lines, includeMaterials}: ReportEditState): EditedLine[] {
   return visibleLines(lines, includeMaterials);

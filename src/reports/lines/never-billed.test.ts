@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
-import {extraLine} from '#/domain';
+import {extraLine, stillLeft} from '#/domain';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import {unbilledMaterial} from '#/ledger/bills/material-lines';
@@ -12,8 +12,8 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
-import {startLines} from './draft-lines';
-import {isChargedIn, isMoreAfter, neverBilled, takenOutBefore} from './never-billed';
+import {leftOutBefore, startLines} from './draft-lines';
+import {isMoreAfter, neverBilled} from './never-billed';
 
 it('is the work and the material since the last report, and work that was taken out of one', () => {
   const {db, deps, site, material, buy, priced, work, crewObject} = openReportBooks();
@@ -59,11 +59,15 @@ it('is the work and the material since the last report, and work that was taken 
 
   const next = {from: '2026-04-06', to: '2026-04-07'};
   const taken = (days: Period, now: ReportLine[] = []) =>
-    takenOutBefore(db, site, days).filter(line => !isChargedIn(now, line));
+    stillLeft(leftOutBefore(db, site, days), now)
+      .filter(({isAgreed}) => !isAgreed)
+      .map(({line}) => line);
   const charge = extraLine('Розетка', 'шт', 2, 350_00);
-  const beyond = {...lines.find(({kind}) => kind === 'work')!, qty_fact: 1, qty_billed: 3};
-  expect([taken(next), taken({from, to})]).toEqual([[charge], []]);
-  expect([taken(next, [charge]), taken(next, [beyond])]).toEqual([[], []]);
+  const done = lines.find(({kind}) => kind === 'work')!;
+  const beyond = {...done, qty_fact: 1, qty_billed: 3};
+  const charged = {...done, qty_fact: 0, is_adjusted: true};
+  expect([taken(next), taken({from, to})]).toEqual([[charged], []]);
+  expect([charge, charged, beyond].map(line => taken(next, [line]))).toEqual([[], [], []]);
   const later = createReport(db, site, () => [charge], deps, next);
   sendReport(db, later, {period: next, lines: [charge], format: 'pdf'}, deps);
   expect(taken({from: '2026-04-08', to: '2026-04-09'})).toEqual([]);

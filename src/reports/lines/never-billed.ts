@@ -4,17 +4,13 @@ import {objects, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
-  coveredByOwnLines,
   dayFrom,
-  extraLine,
   isWithin,
   kopecks,
-  linesTakenOut,
+  lineAmount,
   reportTotals,
-  roundQty,
   sentTotal,
   sumKopecks,
-  sumTakenOut,
   wholeDue,
 } from '#/domain';
 import {unbilledParts} from '#/ledger/bills/billed-work';
@@ -31,8 +27,7 @@ import {
   sentPeriods,
   skippedPeriods,
 } from '#/reports/records/records';
-import {startLines, storedLines} from './draft-lines';
-import {lineTitle} from './edited-lines';
+import {leftOutBefore, startLines, storedLines} from './draft-lines';
 import type {ReportChange} from './report-changes';
 import {billsToMend, linesAnew} from './report-changes';
 
@@ -119,35 +114,6 @@ export function leftBefore(
   return left.find(({amount}) => amount > 0) ?? null;
 }
 
-const leftOut = ({qty_fact, qty_billed}: ReportLine) => roundQty(qty_fact - qty_billed);
-
-/** Whether these lines charge what was taken out of an earlier bill, by one of their own or beyond their own work. */
-export const isChargedIn = (lines: readonly ReportLine[], taken: ReportLine): boolean =>
-  lines.some(
-    line =>
-      lineTitle(line) === lineTitle(taken) && -leftOut(line) >= Math.abs(leftOut(taken)) * 0.9,
-  );
-
-/**
- * What was taken out of the bills before these days and charged in none since, as charges of a new one: its room may be
- * finished by now. A price that was agreed for all of it stands for it.
- */
-export function takenOutBefore(db: Database, objectId: string, {from}: Period): ReportLine[] {
-  const bills = sentPeriods(db, objectId)
-    .filter(({to}) => to < from)
-    .map(({id}) => storedLines(db, id));
-  return bills
-    .flatMap((bill, at) => {
-      const later = bills.slice(at + 1).flat();
-      const taken = coveredByOwnLines(bill).includes('work') ? [] : linesTakenOut(bill);
-      return taken.filter(line => !isChargedIn(later, line));
-    })
-    .map(line => {
-      const price = line.price_billed || line.price_fact;
-      return extraLine(lineTitle(line), line.unit, leftOut(line), price);
-    });
-}
-
 /** Whether a report could go on to today, and would bill more then. */
 export function isMoreAfter(db: Database, objectId: string, day: string, today: string): boolean {
   const isLast = sentPeriods(db, objectId).every(sent => sent.to <= day);
@@ -172,21 +138,17 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const ahead = firstDayAhead(db, objectId, today);
   const linesAhead = linesToBill(db, objectId, ahead === null ? null : {from: ahead, to: LAST_DAY});
   const changes = billsToMend(db, objectId);
-  const linesOf = new Map(sent.map(({id}) => [id, storedLines(db, id)]));
-  const inSent = sent.map(({id, from, to}, at) => {
-    const stored = linesOf.get(id)!;
-    const later = sent.slice(at + 1).flatMap(other => linesOf.get(other.id)!);
+  const leftOut = leftOutBefore(db, objectId, {from: LAST_DAY});
+  const inSent = sent.map(({id, from, to}) => {
+    const stored = storedLines(db, id);
     const isOpen = changes.some(change => change.id === id && !change.isSaved);
-    // The record of what was taken out may have been corrected since.
-    const now = isOpen || sumTakenOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
+    const now = isOpen ? linesAnew(db, liveReport(db, id)) : stored;
     const material = isOpen ? Math.max(0, materialIn(now) - materialIn(stored)) : 0;
-    const perhaps = sumTakenOut(now.filter(line => !isChargedIn(later, line)));
     const work = hiddenWork(now, stored);
     const isUnbilled = work + material > 0 || parts.some(({report}) => report?.id === id);
     const report = {id, from, to};
-    const takenOut = perhaps > 0 ? [report] : [];
     const versions = isUnbilled ? [report] : [];
-    return {work, perhaps, material, setOff: isOpen ? setOff(now, stored) : 0, versions, takenOut};
+    return {work, material, setOff: isOpen ? setOff(now, stored) : 0, versions};
   });
   const work = sumKopecks([unbilled, ...inSent.map(report => report.work)]);
   const material = sumKopecks([
@@ -197,12 +159,12 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const whole = wholeDue({sent: sentTotal(billedParts), work, added, received});
   return {
     work,
-    perhaps: sumKopecks(inSent.map(report => report.perhaps)),
+    perhaps: sumKopecks(leftOut.map(({line}) => lineAmount(line.qty_billed, line.price_fact))),
     material,
     due: kopecks(whole - sumKopecks(inSent.map(report => report.setOff))),
     received,
     versions: inSent.flatMap(report => report.versions),
-    takenOut: inSent.flatMap(report => report.takenOut),
+    takenOut: [...new Set(leftOut.map(({bill}) => bill))],
     changes,
     next: open[0]?.days ?? null,
     ahead,

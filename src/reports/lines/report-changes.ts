@@ -1,6 +1,7 @@
-import {and, isNotNull} from 'drizzle-orm';
+import {and, eq, gt, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {materialUses} from '#/db/schema/ledger';
+import {hasAny} from '#/db/has-rows';
+import {materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
@@ -100,7 +101,8 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const isCorrected = recorded.some(work => work.last_change > readAt(report));
     const used = material.filter(({date}) => isWithin(date, same.period));
     // Making the report anew takes a hundred times as long as these sums.
-    if (!isOtherWork && !isCorrected && !hasOtherMaterial(held, used)) return saved;
+    const isChanged = isOtherWork || isCorrected || hasOtherMaterial(held, used);
+    if (!isChanged && !isCorrectedBefore(db, report, held)) return saved;
     const anew = linesAnew(db, report);
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
@@ -128,6 +130,14 @@ export function billsToMend(db: Database, objectId: string): ReportChange[] {
 /** Whether nothing but another copy would go out: what waits for a new version counts as billed only with one. */
 export function isOnlyCopy(db: Database, id: string, lines: readonly ReportLine[]): boolean {
   return isCopy(db, id, lines) && changedReports(db, liveReport(db, id).object_id, id).length === 0;
+}
+
+/** What it charges of earlier days follows their records, too. */
+function isCorrectedBefore(db: Database, report: Report, held: readonly HeldLine[]): boolean {
+  const isOfEarlier = held.some(({kind, qty_fact}) => kind !== 'extra' && qty_fact === 0);
+  const isMeant = (table: typeof outputs | typeof writeoffs) =>
+    and(eq(table.object_id, report.object_id), gt(table.updated_at, readAt(report)));
+  return isOfEarlier && [outputs, writeoffs].some(table => hasAny(db, table, isMeant(table)));
 }
 
 const isHeldEarlier = (db: Database, report: Report): boolean =>

@@ -11,11 +11,12 @@ import {
   reportSections,
   reportTotals,
   timesPrice,
+  lineTitle,
 } from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, paymentNote, restNote} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
-import {billedLines, earlyWarning, lineTitle, workWarning} from '#/reports/lines/edited-lines';
+import {billedLines, earlyWarning, workWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides, chargedNote} from '#/reports/lines/report-changes';

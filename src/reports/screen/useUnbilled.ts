@@ -1,9 +1,11 @@
 import {router} from 'expo-router';
 import type {Money, Period} from '#/domain';
 import {
+  chargedOf,
   extraLine,
   formatRub,
   isWorthReminding,
+  lineTitle,
   pricePerUnit,
   qtyWithUnit,
   reportTotals,
@@ -11,10 +13,10 @@ import {
 import {missedByRise} from '#/ledger/output/recorded-price';
 import {paidBeyondBills, roundedUp, unbilledDelivery} from '#/reports/editor/extras';
 import {addLine} from '#/reports/editor/line-changes';
-import {billedLines} from '#/reports/lines/edited-lines';
 import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
-import {isChargedIn, takenOutBefore} from '#/reports/lines/never-billed';
+import {leftOutBefore} from '#/reports/lines/draft-lines';
+import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -69,19 +71,22 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
     charge('Округление', rounding, text);
   }
 
-  const [takenBefore] = useDbQuery(
-    () => (isOpen && period ? takenOutBefore(db, objectId, period) : []),
+  const [leftBefore] = useDbQuery(
+    () => (isOpen && period ? leftOutBefore(db, objectId, period) : []),
     [db, objectId, isOpen, period?.from],
   );
-  const takenOut = takenBefore.filter(line => !isChargedIn(lines, line));
+  const left = leftBefore.flatMap(({line, isAgreed}) => (isAgreed ? [] : line));
+  const {rest} = chargedOf(left, lines);
+  // A measure that is lowered here was agreed.
+  const takenOut = left.filter((line, i) => rest[i] === line.qty_billed);
   if (takenOut.length > 0) {
     const named = takenOut.map(
-      ({name, unit, qty_billed}) => `${name}, ${qtyWithUnit(qty_billed, unit)}`,
+      line => `${lineTitle(line)}, ${qtyWithUnit(line.qty_billed, line.unit)}`,
     );
     unbilled.push({
       text: `Из прошлых отчётов убрано на ${formatRub(reportTotals(takenOut).billed)}: ${named.join('; ')}. Если пора это выставить, добавьте сюда.`,
       label: 'Добавить в отчёт',
-      onPress: () => desk.tell({type: 'linesEdited', lines: takenOut.reduce(addLine, lines)}),
+      onPress: () => desk.tell({type: 'linesEdited', lines: [...lines, ...takenOut.map(withUid)]}),
     });
   }
 

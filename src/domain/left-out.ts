@@ -1,0 +1,76 @@
+import type {Quantity} from './quantity';
+import {isAboutSame, roundQty} from './quantity';
+import type {ReportLine} from './report-lines';
+import {markAdjusted} from './report-lines';
+import {placeKey} from './report-lines-typed';
+
+// A room that isn't finished is left out of a bill, and charged in a later one, by lines of which the days of that one
+// have no record.
+
+/** A bill has the same work in several rooms. */
+export function lineTitle({zone, name}: {zone?: string | null; name: string}): string {
+  return zone ? `${zone} · ${name}` : name;
+}
+
+/** What was left out of an earlier bill, as a later one charges it. */
+export function asLeftOut({price_base: _, retired: _retired, ...line}: ReportLine): ReportLine {
+  return markAdjusted({
+    ...line,
+    qty_fact: 0,
+    qty_billed: roundQty(line.qty_fact - line.qty_billed),
+    price_billed: line.price_billed || line.price_fact,
+  });
+}
+
+/** Whether an earlier bill may have left it out. */
+export const isFromEarlier = ({kind, stock, source_id, qty_fact}: ReportLine): boolean =>
+  kind !== 'extra' && !stock && source_id !== undefined && qty_fact === 0;
+
+/** Also by a charge of that name. */
+const isSamePlace = (charge: ReportLine, left: ReportLine): boolean =>
+  placeKey(charge) === placeKey(left) || lineTitle(charge) === lineTitle(left);
+
+/** Its room may be called otherwise by now. */
+const isSameWork = (charge: ReportLine, left: ReportLine): boolean =>
+  isFromEarlier(charge) && charge.source_id === left.source_id;
+
+/** How much each line of later bills charges of what earlier ones have left out, and how much of each is left. */
+export function chargedOf(left: readonly ReportLine[], later: readonly ReportLine[]) {
+  const rest = left.map(line => line.qty_billed);
+  const by = new Map<ReportLine, Quantity>();
+  const charges = later.filter(
+    ({qty_fact, qty_billed}) => qty_billed > qty_fact && !isAboutSame(qty_billed, qty_fact),
+  );
+  const beyond = ({qty_billed, qty_fact}: ReportLine) => roundQty(qty_billed - qty_fact);
+  // Of the paint of two rooms, that of the one with just as much.
+  const isVery = (charge: ReportLine, line: ReportLine) =>
+    isSamePlace(charge, line) && beyond(charge) === line.qty_billed;
+  for (const isMeant of [isVery, isSamePlace, isSameWork]) {
+    for (const charge of charges) {
+      for (const [i, line] of left.entries()) {
+        const before = by.get(charge) ?? 0;
+        const part = Math.min(rest[i]!, roundQty(beyond(charge) - before));
+        if (!(part > 0) || !isMeant(charge, line)) continue;
+        by.set(charge, roundQty(before + part));
+        rest[i] = roundQty(rest[i]! - part);
+      }
+    }
+  }
+  return {by, rest};
+}
+
+/** What none of the later lines charges; a quantity was perhaps only rounded. */
+export function stillLeft<One extends {line: ReportLine}>(
+  left: readonly One[],
+  later: readonly ReportLine[],
+): One[] {
+  const {rest} = chargedOf(
+    left.map(({line}) => line),
+    later,
+  );
+  return left.flatMap((one, i) => {
+    const {qty_billed: all} = one.line;
+    const isCharged = isAboutSame(all, roundQty(all - rest[i]!));
+    return isCharged ? [] : {...one, line: {...one.line, qty_billed: rest[i]!}};
+  });
+}

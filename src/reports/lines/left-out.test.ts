@@ -1,0 +1,114 @@
+import {expect, it} from 'vitest';
+import type {Period} from '#/domain';
+import {applyReportLines, chargedOf, markAdjusted, reportZones} from '#/domain';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {createReport} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
+import {openReportBooks} from '../../../tests/books/report-books';
+import {leftOutBefore, startLines} from './draft-lines';
+import {neverBilled} from './never-billed';
+import {getReportModel} from './period-model';
+import {changedReports} from './report-changes';
+
+const [FIRST, SECOND, THIRD] = [
+  {from: '2026-04-01', to: '2026-04-05'},
+  {from: '2026-04-06', to: '2026-04-10'},
+  {from: '2026-04-11', to: '2026-04-15'},
+] as const;
+
+/** Plaster in three rooms, of which only the hall was billed; the second bill charges what was painted since, and the rest. */
+function openWaitingRooms() {
+  const {db, deps, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const plaster = priced('Штукатурка', 600_00, 'м²');
+  const rooms = {Зал: 30, Спальня: 38, Кабинет: 36};
+  const recorded = new Map(
+    Object.entries(rooms).map(([note, qty]) => [note, work(plaster, qty, FIRST.from, {note})]),
+  );
+  work(priced('Покраска', 350_00, 'м²'), 38, SECOND.from, {note: 'Спальня'});
+
+  let minute = 10;
+  const later = () => deps.at(`2026-04-16T09:${(minute += 1)}:00.000Z`);
+  const left = (days: Period) => leftOutBefore(db, site, days).map(({line}) => line);
+  const bill = (days: Period, change = startLines(db, site, days)) => {
+    later();
+    const id = createReport(db, site, () => change, deps, days);
+    sendReport(db, id, {period: days, lines: change, format: 'pdf'}, deps);
+    return id;
+  };
+  const isLater = ({zone}: {zone?: string}) => zone !== 'Зал';
+  const hall = () =>
+    startLines(db, site, FIRST).map(line =>
+      isLater(line) ? markAdjusted({...line, qty_billed: 0}) : line,
+    );
+  bill(FIRST, hall());
+  return {
+    ...{db, deps, site, bill, left, later},
+    withRooms: () => [...startLines(db, site, SECOND), ...left(SECOND)],
+    sendAnew: (id: string) =>
+      sendReport(db, id, {period: FIRST, lines: hall(), format: 'pdf'}, deps),
+    correct: (room: string, changed: {qty?: number; note?: string}) => {
+      later();
+      const id = recorded.get(room)!;
+      const {items, output} = getOutputForEdit(db, id)!;
+      const {qty = items[0]!.qty, note = room} = changed;
+      const corrected = {object_id: site, work_date: output.work_date, writeoffs: [], note};
+      const now = {...corrected, items: items.map(item => ({...item, qty}))};
+      recorded.set(room, updateOutput(db, id, now, deps));
+    },
+    remove: (room: string) => {
+      later();
+      deleteOutput(db, recorded.get(room)!, deps);
+    },
+    /** What the next bill can charge besides its own days. */
+    offered: (days: Period) =>
+      left(days)
+        .map(({zone, qty_billed}) => [zone, qty_billed])
+        .sort(),
+  };
+}
+
+type Rooms = ReturnType<typeof openWaitingRooms>;
+
+it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
+  ['as it was', () => {}, [['Кабинет', 36], ['Спальня', 38]]], // prettier-ignore
+  ['measured anew', ({correct}) => correct('Спальня', {qty: 20}), [['Кабинет', 36], ['Спальня', 20]]], // prettier-ignore
+  ['of another customer', ({remove}) => remove('Кабинет'), [['Спальня', 38]]],
+])('a room that waits is billed by its record of today: %s', (_, change, offered) => {
+  const rooms = openWaitingRooms();
+  change(rooms);
+  expect(rooms.offered(SECOND)).toEqual(offered);
+});
+
+it('a bill that charges a room which had waited shows it with the work of its own days', () => {
+  const {db, site, withRooms} = openWaitingRooms();
+  const model = getReportModel(db, site, SECOND, '', null, {zones: true});
+  const zones = reportZones(applyReportLines(model, withRooms()).rows)!;
+  expect(zones.map(({title, subtotal}) => [title, subtotal])).toEqual([
+    ['Спальня', 36_100_00],
+    ['Кабинет', 21_600_00],
+  ]);
+});
+
+it.each<[string, (rooms: Rooms) => void, now: number, [string, number][]]>([
+  ['nothing', () => {}, 57_700_00, []],
+  ['a lower measure', ({correct}) => correct('Спальня', {qty: 30}), 52_900_00, []],
+  ['a room of another customer', ({remove}) => remove('Кабинет'), 36_100_00, []],
+  ['another name of the room', ({correct}) => correct('Кабинет', {note: 'Детская'}), 57_700_00, []],
+])('a room that was billed later is followed, and charged once: %s', (_, change, now, offered) => {
+  const rooms = openWaitingRooms();
+  const {db, site, bill, withRooms} = rooms;
+  const second = bill(SECOND, withRooms());
+  expect(rooms.offered(THIRD)).toEqual([]);
+  change(rooms);
+  const changed = changedReports(db, site).find(({id}) => id === second);
+  expect(changed?.now ?? 57_700_00).toBe(now);
+  expect(rooms.offered(THIRD)).toEqual(offered);
+  expect(neverBilled(db, site, THIRD.to)).toMatchObject({perhaps: 0, takenOut: []});
+});
+
+it('of the paint of two rooms, that of the one which was billed is gone', () => {
+  const {left} = openWaitingRooms();
+  const [bedroom, study] = left(SECOND).map(line => ({...line, zone: undefined}));
+  expect(chargedOf([bedroom!, study!], [study!]).rest).toEqual([38, 0]);
+  expect(chargedOf([bedroom!, study!], [{...bedroom!, qty_billed: 30}]).rest).toEqual([8, 36]);
+});
