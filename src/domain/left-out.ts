@@ -1,7 +1,6 @@
 import type {Quantity} from './quantity';
 import {isAboutSame, roundQty} from './quantity';
 import type {ReportLine} from './report-lines';
-import {markAdjusted} from './report-lines';
 import {placeKey} from './report-lines-typed';
 
 // A room that isn't finished is left out of a bill, and charged in a later one, by lines of which the days of that one
@@ -14,12 +13,13 @@ export function lineTitle({zone, name}: {zone?: string | null; name: string}): s
 
 /** What was left out of an earlier bill, as a later one charges it. */
 export function asLeftOut({price_base: _, retired: _retired, ...line}: ReportLine): ReportLine {
-  return markAdjusted({
+  return {
     ...line,
     qty_fact: 0,
     qty_billed: roundQty(line.qty_fact - line.qty_billed),
     price_billed: line.price_billed || line.price_fact,
-  });
+    is_adjusted: false,
+  };
 }
 
 /** Whether an earlier bill may have left it out. */

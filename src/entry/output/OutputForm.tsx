@@ -8,7 +8,7 @@ import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
-import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {recordWarning} from '#/entry/record/record-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
@@ -99,8 +99,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     if (!edited || !attempt(() => requireVolumes(works.refused))) return;
     const name = objects.find(object => object.id === id)?.name ?? 'другой объект';
     const plan = planOutputMove(db, works.items, id, edited.output);
-    const {object_id, work_date} = edited.output;
-    const warning = sentReportWarning(db, object_id, work_date);
+    const warning = record && recordWarning(db, record);
     appAlert('Перенести выработку?', moveQuestion(name, plan, warning), [
       {text: 'Отмена', style: 'cancel'},
       {text: 'Перенести', onPress: () => change(old => movedOutput(old, {id, name}, plan))},

@@ -3,7 +3,6 @@ import {seedDeps} from '#/db/app-db';
 import {rehearse} from '#/db/immediately';
 import {formatDate, formatRub} from '#/domain';
 import {incomeHead} from '#/entry/purchase/ask-about-income';
-import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {getPurchaseForEdit, paidBesides} from '#/ledger/buying/purchase-edits';
 import {incomeFor} from '#/ledger/money/returned-goods';
 import {crewPay, crewPayText} from '#/team/owner/inbox/crew-pay';
@@ -16,6 +15,7 @@ import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import type {StoredRecord} from './deletion';
 import {deleteRecord, recordLabel} from './deletion';
 import {openCrewsRecord, TO_CREWS_RECORD} from './FromCrew';
+import {recordWarning} from './record-warning';
 
 /** Deletes the record of an edit screen, which closes at once; for a while it can be brought back. */
 export function DeleteRecordButton({kind, id, objectId, date}: StoredRecord) {
@@ -41,7 +41,7 @@ export function DeleteRecordButton({kind, id, objectId, date}: StoredRecord) {
   const ask = () => {
     // Refused after the five seconds, the record would come back to somebody who has gone on.
     if (!attempt(() => rehearse(db, tx => deleteRecord(tx, kind, id, seedDeps)))) return;
-    const warning = sentReportWarning(db, objectId, date, kind === 'purchase' && id);
+    const warning = recordWarning(db, {kind, id, objectId, date});
     const pay = crewPay(db, id);
     const bought = kind === 'purchase' && getPurchaseForEdit(db, id);
     const income = bought && incomeFor(db, bought.purchase);

@@ -1,12 +1,12 @@
 import {useMemo} from 'react';
 import {BrigadeRecordStatus} from '#/crews/records/BrigadeRecordStatus';
-import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import type {CrewRecord} from '#/ledger/crews/guards';
 import {Body, Muted} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {StoredRecord} from './deletion';
 import {FromCrew} from './FromCrew';
+import {recordWarning} from './record-warning';
 
 type RecordHeadProps = {
   /** Null for a new one. */
@@ -18,11 +18,13 @@ type RecordHeadProps = {
 /** What to know before a stored record is changed, or that nothing can be entered here. */
 export function RecordHead({record, refusal}: RecordHeadProps) {
   const db = useWorkspaceDb();
-  const {kind, id, objectId, date = ''} = record ?? {};
-  const purchaseId = kind === 'purchase' && id;
+  const {kind, id, objectId, date} = record ?? {};
   const warning = useMemo(
-    () => sentReportWarning(db, objectId, date, purchaseId),
-    [db, objectId, date, purchaseId],
+    () =>
+      kind && id
+        ? recordWarning(db, {kind, id, objectId: objectId ?? null, date: date ?? ''})
+        : null,
+    [db, kind, id, objectId, date],
   );
   return (
     <>

@@ -78,7 +78,10 @@ export function reportDraft(
   return {...draft, lines: withLeftOutNow(db, objectId, period, draft.lines)};
 }
 
-/** What it charges of what earlier bills have left out goes down with their records. */
+/**
+ * What it charges of what earlier bills have left out goes down with their records, and goes where one of them charges
+ * it after all. A quantity that was typed goes down by as much.
+ */
 function withLeftOutNow(
   db: Database,
   objectId: string,
@@ -92,8 +95,9 @@ function withLeftOutNow(
     return chargedOf(left, charges).by;
   });
   return lines.flatMap(line => {
-    const gone = Math.max(0, roundQty((then!.get(line) ?? 0) - (now!.get(line) ?? 0)));
-    if (gone === 0) return line;
+    if (!isFromEarlier(line)) return line;
+    const stood = line.is_adjusted ? (then!.get(line) ?? 0) : line.qty_billed;
+    const gone = Math.max(0, roundQty(stood - (now!.get(line) ?? 0)));
     const qty_billed = roundQty(line.qty_billed - gone);
     return qty_billed > 0 ? {...line, qty_billed} : [];
   });

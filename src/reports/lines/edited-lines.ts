@@ -74,7 +74,7 @@ export function workWarning({lines}: ReportEditState): string | null {
   if (taken === 0) return null;
   const way = coveredByOwnLines(lines).includes('work')
     ? 'Если их не заменяет ваша строка, верните их.'
-    : 'Следующий отчёт предложит их добавить.';
+    : 'Новый отчёт предложит их добавить, если их нет и в следующих.';
   return `Работы на ${formatRub(taken)} убраны из отчёта. ${way}`;
 }
 

@@ -2,9 +2,10 @@ import {expect, it} from 'vitest';
 import type {Period} from '#/domain';
 import {applyReportLines, chargedOf, markAdjusted, reportZones} from '#/domain';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
-import {createReport} from '#/reports/records/records';
+import {createReport, sentPeriods} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
+import {billedOn} from './billed-on';
 import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {getReportModel} from './period-model';
@@ -41,11 +42,14 @@ function openWaitingRooms() {
       isLater(line) ? markAdjusted({...line, qty_billed: 0}) : line,
     );
   bill(FIRST, hall());
+  const sendFirst = (lines = hall()) => {
+    later();
+    const {id} = sentPeriods(db, site).find(({from}) => from === FIRST.from)!;
+    sendReport(db, id, {period: FIRST, lines, format: 'pdf'}, deps);
+  };
   return {
-    ...{db, deps, site, bill, left, later},
+    ...{db, deps, site, bill, left, sendFirst},
     withRooms: () => [...startLines(db, site, SECOND), ...left(SECOND)],
-    sendAnew: (id: string) =>
-      sendReport(db, id, {period: FIRST, lines: hall(), format: 'pdf'}, deps),
     correct: (room: string, changed: {qty?: number; note?: string}) => {
       later();
       const id = recorded.get(room)!;
@@ -55,6 +59,7 @@ function openWaitingRooms() {
       const now = {...corrected, items: items.map(item => ({...item, qty}))};
       recorded.set(room, updateOutput(db, id, now, deps));
     },
+    billedOn: (room: string) => billedOn(db, recorded.get(room)!),
     remove: (room: string) => {
       later();
       deleteOutput(db, recorded.get(room)!, deps);
@@ -75,6 +80,7 @@ it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
   ['of another customer', ({remove}) => remove('Кабинет'), [['Спальня', 38]]],
 ])('a room that waits is billed by its record of today: %s', (_, change, offered) => {
   const rooms = openWaitingRooms();
+  expect(['Зал', 'Спальня'].map(rooms.billedOn)).toEqual([FIRST.from, null]);
   change(rooms);
   expect(rooms.offered(SECOND)).toEqual(offered);
 });
@@ -93,12 +99,33 @@ it.each<[string, (rooms: Rooms) => void, now: number, [string, number][]]>([
   ['nothing', () => {}, 57_700_00, []],
   ['a lower measure', ({correct}) => correct('Спальня', {qty: 30}), 52_900_00, []],
   ['a room of another customer', ({remove}) => remove('Кабинет'), 36_100_00, []],
+  [
+    'another name of the room, and the first bill sent anew',
+    ({correct, sendFirst}) => {
+      correct('Кабинет', {note: 'Детская'});
+      sendFirst();
+    },
+    57_700_00,
+    [],
+  ],
+  [
+    'the first bill, which charges a room after all',
+    ({db, site, sendFirst}) =>
+      sendFirst(
+        startLines(db, site, FIRST).map(line =>
+          line.zone === 'Спальня' ? {...line, qty_billed: 38} : line,
+        ),
+      ),
+    34_900_00,
+    [],
+  ],
   ['another name of the room', ({correct}) => correct('Кабинет', {note: 'Детская'}), 57_700_00, []],
 ])('a room that was billed later is followed, and charged once: %s', (_, change, now, offered) => {
   const rooms = openWaitingRooms();
   const {db, site, bill, withRooms} = rooms;
   const second = bill(SECOND, withRooms());
   expect(rooms.offered(THIRD)).toEqual([]);
+  expect(['Зал', 'Спальня'].map(rooms.billedOn)).toEqual([FIRST.from, SECOND.from]);
   change(rooms);
   const changed = changedReports(db, site).find(({id}) => id === second);
   expect(changed?.now ?? 57_700_00).toBe(now);

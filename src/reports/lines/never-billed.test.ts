@@ -65,7 +65,7 @@ it('is the work and the material since the last report, and work that was taken 
   const charge = extraLine('Розетка', 'шт', 2, 350_00);
   const done = lines.find(({kind}) => kind === 'work')!;
   const beyond = {...done, qty_fact: 1, qty_billed: 3};
-  const charged = {...done, qty_fact: 0, is_adjusted: true};
+  const charged = {...done, qty_fact: 0};
   expect([taken(next), taken({from, to})]).toEqual([[charged], []]);
   expect([charge, charged, beyond].map(line => taken(next, [line]))).toEqual([[], [], []]);
   const later = createReport(db, site, () => [charge], deps, next);

@@ -102,7 +102,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const used = material.filter(({date}) => isWithin(date, same.period));
     // Making the report anew takes a hundred times as long as these sums.
     const isChanged = isOtherWork || isCorrected || hasOtherMaterial(held, used);
-    if (!isChanged && !isCorrectedBefore(db, report, held)) return saved;
+    if (!isChanged && !hasOtherBefore(db, report, held, all)) return saved;
     const anew = linesAnew(db, report);
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
@@ -132,12 +132,21 @@ export function isOnlyCopy(db: Database, id: string, lines: readonly ReportLine[
   return isCopy(db, id, lines) && changedReports(db, liveReport(db, id).object_id, id).length === 0;
 }
 
-/** What it charges of earlier days follows their records, too. */
-function isCorrectedBefore(db: Database, report: Report, held: readonly HeldLine[]): boolean {
+/** What it charges of earlier days follows their records and their bills, too. */
+function hasOtherBefore(
+  db: Database,
+  report: Report,
+  held: readonly HeldLine[],
+  sent: readonly Report[],
+): boolean {
   const isOfEarlier = held.some(({kind, qty_fact}) => kind !== 'extra' && qty_fact === 0);
   const isMeant = (table: typeof outputs | typeof writeoffs) =>
     and(eq(table.object_id, report.object_id), gt(table.updated_at, readAt(report)));
-  return isOfEarlier && [outputs, writeoffs].some(table => hasAny(db, table, isMeant(table)));
+  return (
+    isOfEarlier &&
+    (sent.some(other => readAt(other) > readAt(report)) ||
+      [outputs, writeoffs].some(table => hasAny(db, table, isMeant(table))))
+  );
 }
 
 const isHeldEarlier = (db: Database, report: Report): boolean =>

@@ -1,0 +1,13 @@
+import type {Database} from '#/db/database';
+import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {billedOn} from '#/reports/lines/billed-on';
+import type {StoredRecord} from './deletion';
+
+/** To be shown before a record that the customer has been sent a report of is changed or deleted. */
+export function recordWarning(
+  db: Database,
+  {kind, id, objectId, date}: StoredRecord,
+): string | null {
+  const day = kind === 'output' ? billedOn(db, id) : date;
+  return day && sentReportWarning(db, objectId, day, kind === 'purchase' && id);
+}
