@@ -7,13 +7,13 @@ import {packDoubts} from '#/recognition/pack-doubts';
 import type {CrewRow} from '#/team/crews/crew-rows';
 import {lackingToGive, likelySource, transferable} from '#/team/owner/handovers/gives';
 import type {GiveLine} from '#/team/owner/handovers/handover-rows';
-import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
@@ -78,12 +78,8 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
         setMaterial(null);
       });
     const doubts = packDoubts(w.db, [line], limit);
-    askDespite(
-      'Проверьте количество',
-      doubts.map(({text}) => text),
-      {text: 'Передать всё равно', onPress},
-      {mend: 'Исправить'},
-    );
+    const texts = doubts.map(({text}) => text);
+    askAboutCount(texts, {text: 'Передать всё равно', onPress});
   }
 
   return (

@@ -14,7 +14,6 @@ import {recordNow} from '#/ledger/trash/versions';
 import {packDoubts} from '#/recognition/pack-doubts';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
-import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -26,6 +25,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {withDate} from '#/widgets/forms/form-state';
 import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -109,12 +109,8 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   });
   const saveCounted = (input: MoveInput) => {
     const doubts = packDoubts(db, edited ? [] : [input], available);
-    askDespite(
-      'Проверьте количество',
-      doubts.map(({text}) => text),
-      {text: 'Переместить всё равно', onPress: () => save(input)},
-      {mend: 'Исправить'},
-    );
+    const texts = doubts.map(({text}) => text);
+    askAboutCount(texts, {text: 'Переместить всё равно', onPress: () => save(input)});
   };
   const availableText = material && qtyWithUnit(Math.max(0, available), material.unit);
   const held = material ? reserveOf(db, from, material.id).own : 0;

@@ -100,8 +100,7 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
   const like = ofSum.find(op => ofDay.includes(op) || !isOther(op));
   if (like) return like;
   // One transfer for two bills may have been entered bill by bill.
-  const isInParts =
-    days > 0 && ofDay.length > 1 && sumKopecks(ofDay.map(op => op.amount)) === amount;
+  const isInParts = days > 0 && sumKopecks(ofDay.map(op => op.amount)) === amount;
   return isInParts ? {...ofDay[0]!, amount} : paidElsewhere(db, input, days > 0);
 }
 
