@@ -213,6 +213,12 @@ test.each([
 test.each<[string, told: object, line: object, is: object]>([
   ['the object', {site: 'Тамаре'}, {}, {is: 20, isMisplaced: true}],
   ['the quantity', {}, {qty: 15, was_qty: 20}, {is: 15, isMisplaced: false}],
+  [
+    'the quantity and the sum',
+    {sum: 3000_00, was_sum: 2200_00},
+    {qty: 30, was_qty: 20},
+    {is: 30, priced: 100_00},
+  ],
 ])(
   '%s of a purchase that is corrected beside the work leads to the old one',
   (_, told, line, is) => {
@@ -227,7 +233,12 @@ test.each<[string, told: object, line: object, is: object]>([
     const answer = VoiceOutputResultSchema.parse({...NOTHING, writeoffs: [], bought});
     const at = {day: '2026-03-10', objectId: his!};
     const [entry] = toldMoney(db, answer, 'bought', at, {});
-    expect([entry!.entered, formOf(entry!, 'bought')]).toEqual([undefined, 'amended']);
+    const {entered, corrects} = entry!;
+    expect([entered, corrects, formOf(entry!, 'bought')]).toEqual([
+      undefined,
+      undefined,
+      'amended',
+    ]);
     const place = {object_id: siteOfMoney(db, 'bought', entry!, {id: his!})!.id, date: at.day};
     const job = boughtApart(db, {created_at: deps.now(), result_json: null}, entry!, place, deps);
     const opened = openJobReceipt(job)!;

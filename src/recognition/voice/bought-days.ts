@@ -134,7 +134,10 @@ export function boughtApart(
     // New paint that he uses by the litre isn't kept by the bucket, of which only he knows what it holds.
     const isPack = !line.material_match && isWeighed(unit) && !isMeasure(line.unit);
     const qty = roundQty(line.qty * (packSize(line.name, unit) ?? 0));
-    return {...line, ...(isPack && {unit, qty, usual_price: null}), price: null, confidence: 1};
+    // A corrected line shares no sum with others.
+    const amount = line.amount || (line.is_correction && items.length === 1 && sum) || 0;
+    const counted = isPack && {unit, qty, usual_price: null};
+    return {...line, ...counted, amount, price: null, confidence: 1};
   });
   const uncounted = lines.flatMap(({name, qty, is_correction}) =>
     qty === 0 && !is_correction ? `Впишите, сколько купили: «${name}».` : [],

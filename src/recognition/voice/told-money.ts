@@ -327,7 +327,9 @@ export function toldMoney(
     const site = sites.find(({id}) => id === object_id);
     return !isKnown || !site?.customer_name || speaksOf(inPassing(`${words} ${payer}`), site);
   };
-  return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
+  return said.flatMap(({sum = null, was_sum: wrong = null, ...rest}, index) => {
+    // «Не двадцать за семь восемьсот, а тридцать за одиннадцать семьсот»: the line is corrected, with its sum.
+    const was_sum = rest.items?.some(line => line.was_qty) ? null : wrong;
     const key = `${told} ${index}`;
     const since = wentToEnter[key];
     const others = [...said.filter((_, i) => i !== index), ...sums_elsewhere].flatMap(
