@@ -138,13 +138,13 @@ export function leftOutThere(
 }
 
 function leftOutText(kind: 'held' | 'lying', material: readonly LeftOut[]): string {
-  const [where, rest] =
+  const [where, rest, advice] =
     kind === 'held'
-      ? ['выдан бригаде', 'у бригады осталось']
-      : ['лежит на объекте или на складе', 'там осталось'];
-  const named = material.map(({name, qty, unit, needed}) => {
-    const left = needed > qty ? `, а ${rest} ${qtyWithUnit(qty, unit)}` : '';
-    return `«${name}», ${qtyWithUnit(needed, unit)}${left}`;
+      ? ['выдан бригаде', 'у бригады осталось', '']
+      : ['лежит на объекте или на складе', 'там осталось', ' - остальное внесите чеком'];
+  const named = material.map(({name, unit, needed, left}) => {
+    const short = needed > left ? `, а ${rest} ${qtyWithUnit(left, unit)}${advice}` : '';
+    return `«${name}», ${qtyWithUnit(needed, unit)}${short}`;
   });
   return `По вашим нормам на эту работу уходит: ${named.join('; ')}. Он ${where}, а в записи его нет.`;
 }

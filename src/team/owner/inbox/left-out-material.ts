@@ -39,6 +39,7 @@ const SETTLED = ['received', 'accepted', 'rejected', 'cancelled'];
 export interface LeftOut extends DraftWriteoff {
   /** By the norms, be it more than there is. */
   needed: Quantity;
+  left: Quantity;
 }
 
 interface Use {
@@ -85,8 +86,9 @@ export function leftOutMaterial(
     // The crew may have used the norm's own.
     const uses = [name, norm.name].flatMap(called => similarMaterials(called, known));
     if (isUsed(date, uses)) continue;
-    const line = {material_id, name, unit, qty: Math.min(left, needed), needed};
-    leftOut[held ? 'held' : 'lying'].push(line);
+    // A crew can't use what it wasn't handed; the owner's receipt may come in the evening, and fills what is missing.
+    const qty = held ? Math.min(left, needed) : needed;
+    leftOut[held ? 'held' : 'lying'].push({material_id, name, unit, qty, needed, left});
   }
   return leftOut;
 }

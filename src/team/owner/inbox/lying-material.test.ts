@@ -61,6 +61,21 @@ it('writes off with a crew’s work what lies on the object, and once only if it
   expect(at(cable, house)).toEqual([94, 0]);
 });
 
+it('writes off also what the evening’s receipt brings to the object', async () => {
+  const {db, deps, work, apply, asked, at, cable, house, buy} = withNorm();
+  const before = {material_id: cable, object_id: house, for_date: '2026-03-08'};
+  createManualWriteoff(db, {...before, qty: 588}, deps);
+  const request = work(pending);
+  const [doubt] = asked(request);
+  expect(doubt!.text).toMatch(/15\sм, а там осталось 12\sм - остальное внесите чеком/);
+  addLying(db, request, await apply({...request, status: 'approved'}), doubt!.material, deps);
+  buy(cable, 20, 50_00, house);
+  expect([at(cable, house), at(cable, null)]).toEqual([
+    [0, 0],
+    [17, 0],
+  ]);
+});
+
 it('writes it off though the server can’t be told of the acceptance, and doesn’t ask again', async () => {
   const {db, deps, work, context, asked, at, cable, house, hand} = withNorm();
   hand(95, 'own', SPACE);
@@ -117,16 +132,6 @@ it.each<
   ]
 >([
   ['all that the norm asks for', () => {}, {}, [15]],
-  [
-    'no more than no crew holds and the warehouse has',
-    ({db, deps, cable: material_id, hand}) => {
-      const object_id = createObject(db, {name: 'Гараж'}, deps);
-      createManualWriteoff(db, {material_id, object_id, qty: 498}, deps);
-      hand(90, 'own', SPACE);
-    },
-    {},
-    [12],
-  ],
   ['it before the books have what is accepted', () => {}, {status: 'approved'}, [15]],
   [
     'nothing that the crew has used',
