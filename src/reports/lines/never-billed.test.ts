@@ -13,7 +13,7 @@ import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
-import {isMoreAfter, neverBilled} from './never-billed';
+import {moreUntil, neverBilled} from './never-billed';
 
 it('is the work and the material since the last report, and work that was taken out of one', () => {
   const {db, deps, site, material, buy, priced, work, crewObject} = openReportBooks();
@@ -243,13 +243,14 @@ it('lets an older draft go on to today only where no later report has been sent'
   const {db, deps, site, priced, work} = openReportBooks('2026-04-12T09:00:00.000Z');
   const socket = priced('Розетка', 350_00);
   work(socket, 2, '2026-04-01');
-  const isMore = () => isMoreAfter(db, site, '2026-04-03', '2026-04-12');
-  expect(isMore()).toBe(false);
+  const more = (hour = 18) => moreUntil(db, site, '2026-04-03', new Date(2026, 3, 12, hour));
+  expect(more()).toBeNull();
   work(socket, 2, '2026-04-08');
-  expect(isMore()).toBe(true);
+  // In the morning the day has only begun.
+  expect([more(), more(9)]).toEqual(['2026-04-12', '2026-04-11']);
   const days = {from: '2026-04-06', to: '2026-04-10'};
   const lines = startLines(db, site, days);
   const id = createReport(db, site, () => lines, deps, days);
   sendReport(db, id, {period: days, lines, format: 'pdf'}, deps);
-  expect(isMore()).toBe(false);
+  expect(more()).toBeNull();
 });

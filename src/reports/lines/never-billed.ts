@@ -11,6 +11,7 @@ import {
   reportTotals,
   sentTotal,
   sumKopecks,
+  toIsoDate,
   wholeDue,
 } from '#/domain';
 import {unbilledParts} from '#/ledger/bills/billed-work';
@@ -26,6 +27,7 @@ import {
   nextReportPeriod,
   sentPeriods,
   skippedPeriods,
+  withoutBegunDay,
 } from '#/reports/records/records';
 import {leftOutBefore, startLines, storedLines} from './draft-lines';
 import type {ReportChange} from './report-changes';
@@ -114,11 +116,12 @@ export function leftBefore(
   return left.find(({amount}) => amount > 0) ?? null;
 }
 
-/** Whether a report could go on to today, and would bill more then. */
-export function isMoreAfter(db: Database, objectId: string, day: string, today: string): boolean {
+/** The day to which a report could go on, where it would bill more then. */
+export function moreUntil(db: Database, objectId: string, day: string, now: Date): string | null {
   const isLast = sentPeriods(db, objectId).every(sent => sent.to <= day);
-  const later = day < today && isLast ? {from: dayFrom(day, 1), to: today} : null;
-  return linesToBill(db, objectId, later).length > 0;
+  const days = {from: dayFrom(day, 1), to: toIsoDate(now)};
+  const later = isLast && days.from <= days.to ? withoutBegunDay(db, objectId, days, now) : null;
+  return linesToBill(db, objectId, later).length > 0 ? later!.to : null;
 }
 
 const NOTHING: NeverBilled = {

@@ -1,5 +1,5 @@
 import {formatDate, parseRuDate} from '#/domain';
-import {isMoreAfter} from '#/reports/lines/never-billed';
+import {moreUntil} from '#/reports/lines/never-billed';
 import type {SentPeriod} from '#/reports/records/records';
 import {openOther} from '#/reports/session/questions';
 import type {ReportSession} from '#/reports/session/transitions';
@@ -29,8 +29,8 @@ export function PeriodCard(props: PeriodCardProps) {
   const db = useWorkspaceDb();
   const objectId = session.head?.object_id;
   const until = parseRuDate(to);
-  const [isMore] = useDbQuery(
-    () => Boolean(objectId && until) && isMoreAfter(db, objectId!, until!, today),
+  const [more] = useDbQuery(
+    () => (objectId && until ? moreUntil(db, objectId, until, new Date()) : null),
     [db, objectId, until, today],
   );
   return (
@@ -38,13 +38,13 @@ export function PeriodCard(props: PeriodCardProps) {
       <Title>Период</Title>
       <DateField label="С" state={dateState(from, typed => onType({from: typed}))} max={today} />
       <DateField label="По" state={dateState(to, typed => onType({to: typed}))} max={today} />
-      {isMore && (
+      {more && (
         <>
           <Warning text={`После ${to} есть ещё работа или материал, которых нет в отчётах.`} />
           <Button
-            title="Продлить по сегодня"
+            title={`Продлить по ${more === today ? 'сегодня' : formatDate(more)}`}
             kind="secondary"
-            onPress={() => onType({to: formatDate(today)})}
+            onPress={() => onType({to: formatDate(more)})}
           />
         </>
       )}
