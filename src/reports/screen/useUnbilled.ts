@@ -5,14 +5,16 @@ import {
   extraLine,
   formatRub,
   isWorthReminding,
+  kopecks,
   lineTitle,
+  overrideLinePrice,
   pricePerUnit,
   qtyWithUnit,
   reportTotals,
 } from '#/domain';
 import {missedByRise} from '#/ledger/output/recorded-price';
 import {paidBeyondBills, roundedUp, unbilledDelivery} from '#/reports/editor/extras';
-import {addLine} from '#/reports/editor/line-changes';
+import {addLine, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
@@ -23,6 +25,9 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Unbilled} from './LyingCard';
+
+/** The line that brings a bill up to what was paid for everything. */
+const ROUNDING = 'Округление';
 
 interface ReportDays {
   objectId: string;
@@ -65,10 +70,22 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
     () => (isOpen ? paidBeyondBills(db, objectId) : 0),
     [db, objectId, isOpen],
   );
-  const rounding = roundedUp(paid, billed);
-  if (rounding > 0) {
-    const text = `Заказчик уже заплатил на ${formatRub(rounding)} больше. Если это не аванс, а цена за всё, добавьте их, иначе они останутся вашим долгом.`;
-    charge('Округление', rounding, text);
+  const rounding = lines.find(({name, price_billed}) => name === ROUNDING && price_billed > 0);
+  if (rounding) {
+    // The price for everything stays what it is, whatever is recorded after it.
+    const sum = kopecks(rounding.price_billed + paid - billed);
+    if (sum > 0 && isWorthReminding(Math.abs(paid - billed))) {
+      const changed = overrideLinePrice(rounding, sum);
+      unbilled.push({
+        text: `Заказчик заплатил ${formatRub(paid)}, а в отчёте с «${ROUNDING}» ${formatRub(billed)}. Если это цена за всё, пересчитайте строку.`,
+        label: 'Пересчитать',
+        onPress: () => desk.tell({type: 'linesEdited', lines: replaceLine(lines, changed)}),
+      });
+    }
+  } else if (roundedUp(paid, billed) > 0) {
+    const beyond = roundedUp(paid, billed);
+    const text = `Заказчик уже заплатил на ${formatRub(beyond)} больше. Если это не аванс, а цена за всё, добавьте их, иначе они останутся вашим долгом.`;
+    charge(ROUNDING, beyond, text);
   }
 
   const [leftBefore] = useDbQuery(
