@@ -52,16 +52,13 @@ function twiceDoubts(lines: readonly ReceiptLine[], excess?: Money): string[] {
  */
 export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null): string[] {
   if (!printed) return twiceDoubts(takenLines(lines));
-  if (paidFor(takenLines(lines), printed) === null) return [];
   const onPaper = linesOnPaper(lines, printed);
   const sum = paidFor(onPaper, printed);
   // A sum that money can't hold is refused.
   if (sum === null || sum === printed) return [];
   const excess = sum - printed;
-  const isCulprit = (line: ReceiptLine) => {
-    const price = packPrice(line);
-    return price > 0 && excess % price === 0 && excess < paidForLine(line);
-  };
+  const isCulprit = (line: ReceiptLine) =>
+    excess % packPrice(line) === 0 && excess < paidForLine(line);
   const culprits = excess > 0 ? onPaper.filter(isCulprit) : [];
   const named = culprits.map(({name}) => `«${name}»`).join(', ');
   const twice = twiceDoubts(onPaper, excess);

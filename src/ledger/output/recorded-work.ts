@@ -95,10 +95,10 @@ const HABIT_DAYS = 7;
  * The works of a record of the same room that are entered again. `told` is when it was dictated, if it was: that may
  * have waited for a network.
  */
-function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhead['items'] {
+function worksAgain(record: WorkAhead, entered: NewWork, told: string): WorkAhead['items'] {
   const {said_at} = entered;
   const here = volumes(entered);
-  const toldAt = told ?? record.created_at;
+  const toldAt = told || record.created_at;
   const isLater = said_at !== undefined && toldAt > said_at;
   const there = isLater ? withoutFurther(record) : volumes(record);
   const works = record.items.filter(({object_work_id: id}) => here.has(id) && there.get(id)! > 0);
@@ -126,9 +126,9 @@ function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhe
 }
 
 /** What both tell of, where the later telling has all that was done or used until then. */
-function inTotal(record: WorkAhead, entered: NewWork, told?: string): Set<string> {
+function inTotal(record: WorkAhead, entered: NewWork, told: string): Set<string> {
   const {said_at = ''} = entered;
-  const toldAt = told ?? record.created_at;
+  const toldAt = told || record.created_at;
   // Of one breath, the later day is told last.
   const isLater = Boolean(said_at) && toldAt + record.work_date > said_at + entered.work_date;
   const [whole, part] = isLater ? [record, entered] : [entered, record];
@@ -163,17 +163,15 @@ function recordsOf(db: Database, entered: NewWork) {
   ];
   const found = candidates.flatMap(record => {
     if (isOtherRoom(record.note, entered.note)) return [];
-    const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
-    const areTold = told !== undefined && said_at !== undefined;
+    const told = jobs.get(record.llm_raw)?.at(-1)?.created_at ?? '';
     // Of one breath, each day and room has its own, but for a total.
-    const isBeside = areTold && told === said_at;
-    const isOtherDay = isBeside && record.work_date !== work_date;
+    const isOtherDay = told === said_at && record.work_date !== work_date;
     const again = isOtherDay ? [] : worksAgain(record, entered, told);
     const summed = again.length > 0 ? null : inTotal(record, entered, told);
     const items = summed ? record.items.filter(line => summed.has(line.object_work_id)) : again;
     const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));
     if (items.length + writeoffs.length === 0) return [];
-    const isLater = areTold && told > said_at;
+    const isLater = said_at !== undefined && told > said_at;
     return {record, items, writeoffs, isLater, isSummed: summed !== null};
   });
   // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
@@ -182,9 +180,7 @@ function recordsOf(db: Database, entered: NewWork) {
   const otherDays = new Set(found.flatMap(one => (isDated(one) ? [] : one.record.work_date)));
   const [mistaken] = otherDays.size === 1 ? otherDays : [];
   const isNext =
-    mistaken !== undefined &&
-    [-1, 1].some(by => dayFrom(work_date, by) === mistaken) &&
-    !hasSecondCoats(db, entered.items);
+    [-1, 1].some(by => dayFrom(work_date, by) === mistaken) && !hasSecondCoats(db, entered.items);
   return found.filter(one => isNext || isDated(one));
 }
 
@@ -322,7 +318,6 @@ function daysOfOneSum(db: Database, isWanted: SQL | undefined) {
     .all()
     .flatMap(({object, days, sums, mayBePair}) =>
       [...groupBy([...days.keys()], i => sums[i]!)].flatMap(([sum, same]) => {
-        if (same.length === 1) return [];
         const dates = same.map(i => days[i]!).sort();
         const isPair = mayBePair === 1 && dates.length === 2 && dayFrom(dates[0]!, 1) === dates[1];
         const often = dates.filter((date, i) => isPair || date === dates[i - 1]);

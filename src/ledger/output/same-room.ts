@@ -32,11 +32,7 @@ function isSpeltAlike(room: string, other: string): boolean {
   if (words.length + others.length === 3 && number === otherNumber) return /^\d/.test(number!);
   const isShort = (a: string, b: string) => /^[а-я]{2}/.test(a) && b.startsWith(a);
   const isSame = (a: string, b: string) => a === b || isShort(a, b) || isShort(b, a);
-  return (
-    words.length > 0 &&
-    words.length === others.length &&
-    words.every((word, i) => isSame(word, others[i]!))
-  );
+  return words.length === others.length && words.every((word, i) => isSame(word, others[i]!));
 }
 
 /** The rooms that work is recorded in on the object, by their keys, the latest first. */

@@ -360,7 +360,7 @@ export function toldMoney(
     const moved = isOther ? like : undefined;
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : moved;
-    const isNew = told === 'bought' && !entered && (isOfOld || !changesPurchase);
+    const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);
     const waiting = isNew ? waitingPurchase(db, {...rest, sum}, daysOf(rest)) : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
     return {...rest, sum, was_sum, key, entered, like, corrects, waiting, own, crew};
