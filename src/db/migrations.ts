@@ -61,6 +61,7 @@ import m0059 from './migrations/0059_prices_paid';
 import m0060 from './migrations/0060_data_heard';
 import m0061 from './migrations/0061_amounts_bought';
 import m0062 from './migrations/0062_gone_money';
+import m0063 from './migrations/0063_live_jobs';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -133,4 +134,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798588800000, text: m0060},
   {when: 1798599600000, text: m0061},
   {when: 1798610400000, text: m0062},
+  {when: 1798621200000, text: m0063},
 ];

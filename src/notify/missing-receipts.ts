@@ -1,4 +1,4 @@
-import {and, eq, gte, inArray, isNull, lt, notInArray} from 'drizzle-orm';
+import {and, eq, gte, inArray, isNull, lt, notInArray, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
@@ -71,9 +71,11 @@ function needsNone(db: Database, outputId: string, today: string): boolean {
 export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolean {
   const today = toIsoDate(now);
   const dayBegan = startOfDay(today);
+  // What came today can't have been dealt with before: this leaves out the receipts of all years.
+  const isRecent = or(isNull(llmJobs.deleted_at), gte(llmJobs.deleted_at, dayBegan));
   if (
     hasLive(db, purchases, gte(purchases.created_at, dayBegan)) ||
-    hasAny(db, llmJobs, and(IS_RECEIPT, gte(llmJobs.created_at, dayBegan)))
+    hasAny(db, llmJobs, and(isRecent, IS_RECEIPT, gte(llmJobs.created_at, dayBegan)))
   ) {
     return false;
   }

@@ -265,6 +265,9 @@ export const writeoffs = sqliteTable(
   t => [
     index('writeoffs_object_idx').on(t.object_id, t.updated_at),
     index('writeoffs_output_idx').on(t.output_id, t.for_date),
+    index('writeoffs_by_hand_idx')
+      .on(t.object_id, t.created_at)
+      .where(sql`${t.output_id} IS NULL AND ${t.deleted_at} IS NULL`),
     index('writeoffs_material_idx').on(t.material_id),
     // Two devices tell by these moments what an edit has made of which record.
     index('writeoffs_created_idx').on(t.created_at),

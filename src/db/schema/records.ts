@@ -104,7 +104,10 @@ export const llmJobs = sqliteTable(
     draft_json: text(),
     error_kind: text({enum: SERVER_ERROR_KINDS}),
   },
-  t => [index('llm_jobs_status_idx').on(t.status)],
+  t => [
+    index('llm_jobs_status_idx').on(t.status),
+    index('llm_jobs_live_idx').on(t.deleted_at, t.created_at),
+  ],
 );
 
 export const trash = sqliteTable(
