@@ -1,6 +1,8 @@
-import {and, desc, eq, isNull, or, sql} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {unindexed} from '#/db/unindexed';
 import type {Quantity} from '#/domain';
 import {
   countsAs,
@@ -54,18 +56,22 @@ export function perhapsRolls(
   const {qty, price, material_id, purchase_id, deleted_at} = purchaseItems;
   const {doc_date: day, is_customer_supplied: isHis, object_id} = purchases;
   const {unit} = material;
+  // Asked with each key: the second one ends the search, however often the material was bought.
+  const firstTwo = (...whose: SQL[]) =>
+    db
+      .select({qty, price, day, isHis, stock: OWN_QTY, isCounted: IS_COUNTED})
+      .from(purchaseItems)
+      .innerJoin(purchases, eq(purchases.id, purchase_id))
+      .innerJoin(materials, eq(materials.id, material.id))
+      .where(and(isNull(deleted_at), ...whose))
+      .limit(2)
+      .all();
+  const isOfObject = and(eq(unindexed(material_id), material.id), eq(object_id, place ?? ''))!;
   // The customer's tiles often run short; his sacks may be typed as kilos.
-  const isHere = countsAs('м²', unit) ? undefined : eq(object_id, place ?? '');
-  const [only, other] = db
-    .select({qty, price, day, isHis, stock: OWN_QTY, isCounted: IS_COUNTED})
-    .from(purchaseItems)
-    .innerJoin(purchases, eq(purchases.id, purchase_id))
-    .innerJoin(materials, eq(materials.id, material_id))
-    .where(and(eq(material_id, material.id), isNull(deleted_at), or(eq(isHis, false), isHere)))
-    .orderBy(desc(isHis))
-    .limit(2)
-    .all();
-  if (!only || only.isCounted || other?.isHis === only.isHis) return null;
+  const his = countsAs('м²', unit) ? [] : firstTwo(isOfObject, eq(isHis, true));
+  const [only, other] =
+    his.length > 0 ? his : firstTwo(eq(material_id, material.id), eq(isHis, false));
+  if (!only || only.isCounted || other) return null;
   const used = roundQty(only.qty + taken - (only.isHis ? 0 : only.stock));
   if (!(only.isHis || only.price) || !mayBeRolls(material, only.qty, used)) return null;
   const each = only.isHis ? '' : ` по ${formatRub(only.price)} ${perUnit(unit)}`;

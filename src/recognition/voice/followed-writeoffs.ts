@@ -286,8 +286,10 @@ export function staleWriteoffs(
   materials: readonly Material[],
   draft: VoiceConfirmDraft,
 ): WriteoffIssue[] {
+  const told = toldMaterial(draft).filter(line => line.qtyFor);
+  if (told.length === 0) return [];
   const now = normedWork(db, workOf(draft.items));
-  return toldMaterial(draft).flatMap(({material_id, qtyFor, ...line}) => {
+  return told.flatMap(({material_id, qtyFor, ...line}) => {
     const material = materials.find(({id}) => id === material_id);
     if (!material || !qtyFor) return [];
     const before = normedWork(db, qtyFor);
