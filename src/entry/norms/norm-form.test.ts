@@ -56,6 +56,7 @@ describe('an edited norm', () => {
 test.each<[string, name: string, qty: number, isAsked: boolean]>([
   ['another cable', 'Кабель 3×2,5', 1.05, true],
   ['a little of another cable besides', 'Кабель 3×2,5', 0.2, false],
+  ['another cable, of which it takes less', 'Кабель 3×2,5', 0.8, true],
   ['its pipe', 'Гофра 20 мм', 1.05, false],
   ['a network cable besides', 'Кабель UTP cat.5e', 1.05, false],
 ])('a work that takes cable gets %s: in its place, asks %s %d %s', (_, name, qty, isAsked) => {

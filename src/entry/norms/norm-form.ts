@@ -1,7 +1,8 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {inAnySize, isAboutSame, parseQty, unitsAgree} from '#/domain';
+import type {Quantity} from '#/domain';
+import {inAnySize, parseQty, unitsAgree} from '#/domain';
 import type {ListedNorm, Norm} from '#/ledger/prices/norms';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
@@ -60,15 +61,19 @@ export function readNorm({workId, materialId, qty}: NormEntry): Norm | null {
   return {work_type_id: workId, material_id: materialId, qty_per_unit: amount};
 }
 
-/** By which the work takes as much of the same thing already: with both, each metre would take two cables. */
+/** How many times as much one make of it may take as another. */
+const UP_TO = 2;
+
+/** By which the work takes the same thing already: with both, each metre would take two cables. */
 export function normOfAlike(db: Database, norm: Norm): ListedNorm | undefined {
   const {name, unit} = getMaterialOrThrow(db, norm.material_id);
+  const isLike = (a: Quantity, b: Quantity) => Math.max(a, b) <= UP_TO * Math.min(a, b);
   const others = listNorms(db).filter(
     other =>
       other.work_type_id === norm.work_type_id &&
       other.material_id !== norm.material_id &&
       unitsAgree(other.material_unit, unit) &&
-      isAboutSame(other.qty_per_unit, norm.qty_per_unit),
+      isLike(other.qty_per_unit, norm.qty_per_unit),
   );
   return inAnySize(
     name,
