@@ -148,12 +148,19 @@ export const waitingReceipts = (db: Database, place: string | null = null): Job[
     return context && (context.object_id ?? place) === place;
   });
 
-/** The days dictated for the object that aren't read yet: nothing of them is in the books. */
-export function unheardDays(db: Database, objectId: string): Job[] {
-  return listJobs(db, ['pending', 'processing', 'failed']).filter(
-    job => job.kind === 'voice_output' && jobContext(job)?.object_id === objectId && !jobCrew(job),
+/** The days dictated for the object that nobody has booked yet. */
+export const waitingDays = (
+  db: Database,
+  objectId: string,
+  statuses?: readonly LlmJobStatus[],
+): Job[] =>
+  listJobs(db, statuses, eq(llmJobs.kind, 'voice_output')).filter(
+    job => jobContext(job)?.object_id === objectId && !jobCrew(job),
   );
-}
+
+/** Those that aren't even read. */
+export const unheardDays = (db: Database, objectId: string): Job[] =>
+  waitingDays(db, objectId, ['pending', 'processing', 'failed']);
 
 /** The label was photographed, which names no price: nothing that it brought has a paper yet. */
 export function isPackage(job: Job): boolean {

@@ -2,7 +2,9 @@ import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import {applyAuditFix} from '#/assistant/audit/audit-fixes';
 import {reportPayments} from '#/ledger/bills/billing';
+import {enqueueJob} from '#/ledger/jobs/jobs';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import type {CashInput} from './cash';
 import {createCashOp, listCashOps} from './cash';
@@ -107,6 +109,21 @@ test('a slip in a payment is told by what the bills ask for, or by the work wher
   work(site, '2026-03-12', 40_000_00);
   const tenfold = {...slip, object_id: site, amount: 180_000_00};
   expect(owedInstead(db, tenfold)).toBe(18_000_00);
+});
+
+test('who also pays for material, or for a day that has yet to be booked, is doubted by neither', () => {
+  const {db, deps, object, work, material, buy} = openBilledBooks();
+  const [object_id, cable] = [object(), material()];
+  const op = {kind: 'in', category: 'customer_payment', op_date: '2026-03-12', object_id} as const;
+  const owed = (amount: number) => owedInstead(db, {...op, amount});
+  work(object_id, '2026-03-10', 3_500_00);
+  expect(owed(20_000_00)).toBe(3_500_00);
+  buy(cable, 100, 165_00);
+  createManualWriteoff(db, {material_id: cable, qty: 100, object_id}, deps);
+  expect([20_000_00, 200_000_00].map(owed)).toEqual([null, 3_500_00]);
+  const context = {kind: 'voice_output', object_id, ctx: {}} as const;
+  enqueueJob(db, {payload_uri: null, context}, deps);
+  expect([200_000_00, 35_000_00].map(owed)).toEqual([null, 3_500_00]);
 });
 
 test('so is a digit too many in the sum of one of several bills, and the whole of one that is paid in part', () => {

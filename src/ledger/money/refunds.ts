@@ -24,6 +24,7 @@ import type {CountedReport} from '#/ledger/bills/billing';
 import {billedReportsByObject, openBills, readReportsInForce} from '#/ledger/bills/billing';
 import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import {isOwnObject} from '#/ledger/crews/links';
+import {waitingDays} from '#/ledger/jobs/jobs';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {CashInput, CashOp} from './cash';
 import {createCashOp, deleteCashOp, getCashOp, isCustomerPayment, updateCashOp} from './cash';
@@ -154,7 +155,7 @@ const isSwapped = (amount: Money, sums: readonly Money[]): boolean =>
 /**
  * What the customer owes on the object, where the payment has a digit too many or its digits in another order, is the
  * whole of a bill that was paid in part, is several times as much and more than he was ever to pay there, or a thousandth
- * of it: else null. Where he owes nothing, anything may be paid ahead.
+ * of it: else null. Where he owes nothing, anything may be paid ahead, and so it may while work there has yet to be booked.
  */
 export function owedInstead(
   db: Database,
@@ -177,8 +178,10 @@ export function owedInstead(
     sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount)) ||
     (!sums.includes(amount) &&
       bills.some(({total, rest}) => total === amount && isWorthReminding(total - rest - before)));
-  const isAhead = isToldAsAdvance({category, note});
-  const isMore = isMistyped || (!isAhead && amount > MOST_BOUGHT * owed && amount > due);
+  const isAhead = isToldAsAdvance({category, note}) || waitingDays(db, object_id).length > 0;
+  const material = unbilledMaterial(db, object_id, readReportsInForce(db, [object_id]));
+  const isMore =
+    isMistyped || (!isAhead && amount > MOST_BOUGHT * (owed + material) && amount > due + material);
   // «Отдали тридцать» is said of thousands, and may be entered so.
   const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;
   return isSlip ? asked : null;
