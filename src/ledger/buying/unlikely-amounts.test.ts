@@ -49,6 +49,7 @@ test('what work has used was really bought, and what the user has hidden stays s
 test.each([
   ['the sum typed as the price', 100, 1200_00, true],
   ['something dear', 1, 90_000_00, false],
+  ['the same with a digit too many', 1, 900_000_00, true],
   ['a usual sum', 100, 12_00, false],
 ])('asks about the first purchase of something: %s', (_, qty, price, isAsked) => {
   const {db, material, buy} = openBooks();

@@ -12,6 +12,8 @@ const KNOWN_TIMES = 2;
 const FEW_LINES = 5;
 /** Sockets are bought one by one for repairs, and by the dozen for a flat. */
 const FEW_PIECES = 10;
+/** A boiler after cheap parts is dear, but not so much. */
+const WITH_DIGIT = 10;
 
 type Bought = [qty: Quantity, purchase: string, object: string | null];
 
@@ -83,12 +85,16 @@ export function amountDoubts(
     const {material_id, new_material, qty, price} = line;
     const card = known.get(material_id ?? '');
     if (card) return doubtOf(card, qty, card.bought);
-    if (qty <= 1 || qty * price <= MOST_BOUGHT * dearest) return [];
+    const isOne = qty <= 1;
+    if (qty * price <= (isOne ? WITH_DIGIT : MOST_BOUGHT) * dearest) return [];
     const {name, unit} = new_material ?? getMaterialOrThrow(db, material_id!);
     const [one, all, most] = [price, qty * price, dearest].map(sum =>
       formatRub(nearestKopeck(sum)),
     );
-    return `«${name}»: ${qtyWithUnit(qty, unit)} по ${one} - это ${all}, а дороже ${most} ещё ничего не покупали. Если ${one} - за всё, впишите цену за единицу.`;
+    const doubt = `${all}, а дороже ${most} ещё ничего не покупали.`;
+    return isOne
+      ? `«${name}»: ${doubt}`
+      : `«${name}»: ${qtyWithUnit(qty, unit)} по ${one} - это ${doubt} Если ${one} - за всё, впишите цену за единицу.`;
   });
 }
 
