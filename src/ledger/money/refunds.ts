@@ -110,7 +110,6 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
     const isMeant = op.kind === 'out' && (op.category === 'other' || op.category === 'fuel');
     return isMeant && op.object_id ? [{op, objectId: op.object_id}] : [];
   });
-  if (expenses.length === 0) return [];
   const paidBy = readPaid(db, [...new Set(expenses.map(({objectId}) => objectId))]);
   return expenses.flatMap(({op, objectId}) => {
     const {received, owed} = paidBy(objectId, op.op_date);
@@ -141,8 +140,8 @@ export function owedOn(db: Database, objectId: string): Money {
 }
 
 /** «Аванс за второй этаж» isn't measured by what is owed till then. */
-export const isToldAsAdvance = ({category, note}: Pick<CashInput, 'category' | 'note'>): boolean =>
-  category === 'customer_payment' && /аванс|предоплат/i.test(note ?? '');
+export const isToldAsAdvance = ({note}: Pick<CashInput, 'note'>): boolean =>
+  /аванс|предоплат/i.test(note ?? '');
 
 const digitsOf = (sum: Money): string => [...String(sum)].sort().join('');
 
@@ -178,7 +177,7 @@ export function owedInstead(
     sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount)) ||
     (!sums.includes(amount) &&
       bills.some(({total, rest}) => total === amount && isWorthReminding(total - rest - before)));
-  const isAhead = isToldAsAdvance({category, note}) || waitingDays(db, object_id).length > 0;
+  const isAhead = isToldAsAdvance({note}) || waitingDays(db, object_id).length > 0;
   const material = unbilledMaterial(db, object_id, readReportsInForce(db, [object_id]));
   const isMore =
     isMistyped || (!isAhead && amount > MOST_BOUGHT * (owed + material) && amount > due + material);
