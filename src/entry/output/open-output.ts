@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {formatDate, mapById, parseRubles, roundQty} from '#/domain';
-import {namedMaterial, toldWorks} from '#/ledger/jobs/voice-output-result';
+import {namedMaterial} from '#/ledger/jobs/voice-output-result';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
@@ -37,7 +37,8 @@ export interface OutputParams {
   /** The work that was done in place of that one. */
   rightId?: string;
   qty?: string;
-  /** The part of it that is corrected, as it was told: «десять розеток и пять выключателей» are one work. */
+  /** The material of which there is to be as much as of the corrected `part` of that work. */
+  along?: string;
   part?: string;
   /** Of that work. */
   price?: string;
@@ -79,7 +80,8 @@ function withCorrection(
     lineId = '',
     rightId,
     qty = '',
-    part,
+    along = '',
+    part = '',
     price = '',
     room = state.entry.note,
     workDate,
@@ -107,21 +109,13 @@ function withCorrection(
   const asked = normsOf({...entry.qty, [lineId]: qty});
   const named = namedMaterial(output).filter(id => isDone || asked.has(id));
   const changed = changeWorks(corrected, withVolume, normsOf, named);
-  // «Кабеля сто двадцать метров» was said of the work and its material at once.
-  const told = toldWorks(output);
-  const unit = told.items.find(line => line.work_match === lineId)?.unit;
-  const whole = entry.qty[lineId] ?? '';
-  const was = part ?? whole;
-  const alike = told.writeoffs.flatMap(line => {
-    const id = materialLine(entry, line.material_match ?? '');
-    return isDone && line.unit === unit && entry.wo[id] === was ? id : [];
-  });
-  const [before, all, now] = [was, whole, qty].map(text => readQty(text).value ?? 0);
-  const right = qtyToInput(roundQty(before! - all! + now!));
-  return {
-    ...changed,
-    entry: alike.reduce((old, id) => withTypedWriteoff(old, id, right), changed.entry),
-  };
+  return along
+    .split(',')
+    .filter(Boolean)
+    .reduce((now, id) => {
+      const line = materialLine(entry, id);
+      return {...now, entry: withTypedWriteoff(now.entry, line, part)};
+    }, changed);
 }
 
 /** With the prices of the right object, to be looked at before it is saved. */

@@ -148,7 +148,7 @@ export const VoiceOutputResultSchema = inKopecks(
   }))
   .transform(atOnePlace);
 export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;
-type ToldWorks = Pick<VoiceOutputResult, 'items' | 'writeoffs'>;
+export type ToldWorks = Pick<VoiceOutputResult, 'items' | 'writeoffs'>;
 
 /** What the answer tells of from which a record was made; nothing where it was typed. */
 export function toldWorks({llm_raw}: {llm_raw: string | null}): ToldWorks {

@@ -90,7 +90,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
     } else if (told?.waiting && !change) {
       router.push({pathname: '/confirm/voice/[id]', params: {id: told.id}});
     } else if (told?.waiting) {
-      correctDraft(db, told, seedDeps);
+      correctDraft(db, line, told, seedDeps);
       if (!goesOn(told, known)) setDone();
     } else if (told) {
       openRecord(told);

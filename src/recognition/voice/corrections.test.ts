@@ -276,7 +276,7 @@ test('what is corrected before it was booked is corrected in its draft', () => {
     })();
   const day = correct(24);
   const told = toldBefore(db, day, day.start.items[0]!).clear!;
-  correctDraft(db, told, deps);
+  correctDraft(db, day.start.items[0]!, told, deps);
   expect(openDictation(db, before.job.id)!.start.items).toMatchObject([{qty: '24'}]);
   const other = correct(20, {work_date: '2026-03-08'});
   expect(toldBefore(db, other, other.start.items[0]!).clear).toMatchObject({day: '2026-03-08'});
@@ -360,7 +360,8 @@ test('a told price goes to the one record, booked or not, and to none of its oth
     return {line: line!, told: toldBefore(db, day, line!).clear!};
   };
   const before = dictate('2026-03-09T10:00:00.000Z', [[socket, 6], [socket, 2]], [], room)(); // prettier-ignore
-  correctDraft(db, correct().told, deps);
+  const wait = correct();
+  correctDraft(db, wait.line, wait.told, deps);
   const waiting = openDictation(db, before.job.id)!;
   expect(waiting.start.items.map(({price}) => price)).toEqual(['330', '300']);
   book(before);
@@ -385,7 +386,7 @@ test('what was not done or used at all leaves its draft, which can be booked', (
     told,
   )();
   for (const line of [...day.start.items, ...day.start.writeoffs]) {
-    correctDraft(db, toldBefore(db, day, line).clear!, deps);
+    correctDraft(db, line, toldBefore(db, day, line).clear!, deps);
   }
   book(openDictation(db, before.job.id)!);
   const [record] = listOutputs(db);
@@ -646,6 +647,37 @@ test.each([
   expect([wo[cable], woFor]).toEqual([left, {}]);
 });
 
+test.each([
+  ['Установка розетки', 'a work of its own', {sockets: '8', boxes: '10'}],
+  ['Установка подрозетника', 'a work of its own', {sockets: '10', boxes: '8'}],
+  ['Установка розетки', 'the same work', {sockets: '8', boxes: '10'}],
+])('«%s» takes only its own parts along, with as many boxes told as %s', (said, as, right) => {
+  const {db, deps, socket, breaker, cable, tape, dictate, book} = openToldDays();
+  const works = [
+    [socket, 'Установка розетки'],
+    [as === 'the same work' ? socket : breaker, 'Установка подрозетника'],
+  ].map(([id, work_name]): Told[0] => [id!, 10, {work_name}]);
+  const used: Told = [
+    [cable, 10, {material_name: 'Розетка белая'}],
+    [tape, 10, {material_name: 'Подрозетник'}],
+  ];
+  const before = dictate('2026-03-09T17:00:00.000Z', works, used)();
+  const correct = () => {
+    const wrong = {work_name: said, is_correction: true, was_qty: 10};
+    const [id] = works.find(([, , told]) => Object.values(told!).includes(said))!;
+    const day = dictate('2026-03-10T17:00:00.000Z', [[id, 8, wrong]], [])();
+    const [line] = day.start.items;
+    return [line!, toldBefore(db, day, line!).known[0]!] as const;
+  };
+  correctDraft(db, ...correct(), deps);
+  const waiting = openDictation(db, before.job.id)!.start.writeoffs;
+  expect(waiting.map(({qty}) => qty)).toEqual([right.sockets, right.boxes]);
+  book(before);
+  const {params} = formToCorrect(db, ...correct(), deps);
+  const {wo} = openOutput(db, params, '2026-03-10')!.start.entry;
+  expect([wo[cable], wo[tape]]).toEqual([right.sockets, right.boxes]);
+});
+
 test('of two parts that were put in as one work, only the corrected one follows it', () => {
   const {db, deps, socket, cable, tape, dictate, book} = openToldDays();
   const parts: Told = [
@@ -814,7 +846,8 @@ test('material that was told in portions leads to each of them, which opens with
   expect(clear).toBeUndefined();
   const [evening, noon] = known as [ToldBefore, ToldBefore];
   expect([evening.is.qty, noon.is.qty]).toEqual([4, 3]);
-  expect(openWriteoff(db, evening.id, {qty: '4'})?.start.qty).toBe('4');
+  const form = formToCorrect(db, day.start.writeoffs[0]!, evening, deps);
+  expect(openWriteoff(db, evening.id, form.params)?.start.qty).toBe('4');
   const gone = [{...day.start.writeoffs[0]!, corrects: {record: evening.id}}];
   expect(openCorrections(db, gone)).toHaveLength(1);
   const material = {material_id: cable, qty: 4, object_id: day.object.id};

@@ -15,10 +15,11 @@ import {
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
+import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
-import {getOutputDetails} from '#/ledger/output/outputs';
+import {getOutputDetails, qtyByMaterial} from '#/ledger/output/outputs';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
@@ -36,9 +37,9 @@ import {
 } from './dictation';
 import type {RightPlace} from './draft';
 import {changedLine, included, isDoneElsewhere, isWholeRecord} from './draft';
-import {withWorks, withWriteoff} from './followed-writeoffs';
+import {toldMaterial, withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites} from './other-object';
-import {shareMaterial} from './shared-material';
+import {shareMaterial, toldAlong} from './shared-material';
 import {toldMoney} from './told-money';
 
 /** What a correction may speak of, and what is to be there. */
@@ -358,8 +359,17 @@ export function formToCorrect(
   const qty = qtyToInput(isSplit ? is.qty : roundQty(is.qty + beside));
   const price = is.price !== told.price && {price: kopecksToInput(is.price ?? 0)};
   const rightId = line.corrects?.wrong && cardOf(line);
-  const part = qtyToInput(told.qty);
-  return {to, params: {editId, ...to, lineId, rightId, qty, part, ...price}};
+  const along = 'material_id' in line ? '' : recordedAlong(db, editId, line, told).join();
+  const part = qtyToInput(is.qty);
+  return {to, params: {editId, ...to, lineId, rightId, qty, along, part, ...price}};
+}
+
+function recordedAlong(db: Database, id: string, line: ToldLine, told: ToldBefore) {
+  const {output, writeoffs} = getOutputForEdit(db, id)!;
+  const used = qtyByMaterial(writeoffs);
+  const works = toldWorks(output);
+  const keys = toldAlong(works, line, told, ({material_match}) => used.get(material_match ?? ''));
+  return keys.map(key => works.writeoffs[key]!.material_match);
 }
 
 /** Corrections that stand nowhere yet. */
@@ -391,9 +401,11 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
 /** The telling that isn't booked yet is told anew. */
 export function correctDraft(
   db: Database,
-  {id, waiting, room, day, price, is}: ToldBefore,
+  line: ToldLine,
+  before: ToldBefore,
   deps: ServiceDeps,
 ): void {
+  const {id, waiting, room, day, price, is} = before;
   const told = openDictation(db, id);
   if (!told || !waiting) return;
   const {start} = told;
@@ -407,9 +419,13 @@ export function correctDraft(
   const {key} = waiting;
   // What was not done at all would be refused with an empty volume.
   const isLeft = (line: ToldLine) => is.qty > 0 || line.key !== key;
-  const changed =
-    'material_id' in waiting
-      ? {...start, writeoffs: withWriteoff(start.writeoffs, key, {qty}).filter(isLeft)}
-      : withWorks(db, start, changedLine(start.items, key, figures).filter(isLeft));
+  const isMaterial = 'material_id' in waiting;
+  const used = new Map(toldMaterial(start).map(one => [one.key, correctedQty(one)]));
+  const along = isMaterial ? [key] : toldAlong(told.result, line, before, (_, at) => used.get(at));
+  const worked = isMaterial
+    ? start
+    : withWorks(db, start, changedLine(start.items, key, figures).filter(isLeft));
+  const writeoffs = along.reduce((lines, at) => withWriteoff(lines, at, {qty}), worked.writeoffs);
+  const changed = {...worked, writeoffs: isMaterial ? writeoffs.filter(isLeft) : writeoffs};
   storeDraft(db, id, is.day === day ? changed : {...changed, date: is.day}, deps);
 }

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {mapById, namesOf, qtyOn, roundQty, totalQty} from '#/domain';
+import type {ToldWorks} from '#/ledger/jobs/voice-output-result';
 import {takenInstead} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
@@ -71,6 +72,27 @@ export function shareMaterial(
     return taken.filter(({qty}) => qty > 0);
   });
   return {shares, unclear};
+}
+
+/**
+ * «Десять розеток поставил» was said of a work and its material at once, which follows that work where its volume is
+ * corrected. What another work is called more like was said of that one. Gives its places among the told material.
+ */
+export function toldAlong(
+  {items, writeoffs}: ToldWorks,
+  {said}: {said: string},
+  {card, qty, is}: {card: string; qty: Quantity; is: {qty: Quantity}},
+  usedOf: (line: ToldWorks['writeoffs'][number], key: number) => Quantity | undefined,
+): number[] {
+  const named = items.filter(({work_match}) => work_match === card);
+  const likeness = ({work_name}: ToldWorks['items'][number]) => matchScore(said, work_name);
+  const [own] = (named.length > 0 ? named : [...items]).sort((a, b) => likeness(b) - likeness(a));
+  if (!own || is.qty === 0) return [];
+  const isOwn = (name: string) =>
+    items.every(other => matchScore(name, other.work_name) <= matchScore(name, own.work_name));
+  return writeoffs.flatMap((line, key) =>
+    line.unit === own.unit && usedOf(line, key) === qty && isOwn(line.material_name) ? key : [],
+  );
 }
 
 /** Of less than the works ask for, each has its part; nobody uses half a box. */
