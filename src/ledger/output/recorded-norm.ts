@@ -1,4 +1,4 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, desc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
@@ -13,6 +13,7 @@ import {crewRefusal} from '#/ledger/crews/guards';
 import type {Norm} from '#/ledger/prices/norms';
 import {draftWriteoffs, workTypes} from './norm-material';
 import {asSaved, getOutputForEdit, updateOutput} from './output-edits';
+import {spentSince} from './spent-without-work';
 
 /** Recorded work that has taken a material by a norm as it was before. */
 export interface TakenByNorm {
@@ -42,7 +43,10 @@ export function takenByOldNorm(
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
     .innerJoin(writeoffs, eq(writeoffs.output_id, outputs.id))
     .where(and(isOfWork, eq(writeoffs.material_id, material_id), isNull(outputs.deleted_at)))
+    .orderBy(desc(outputs.work_date))
     .all();
+  /** By object: what was written off by hand later than the work, as a bill advises, was used by it. */
+  const counted = new Map<string, Quantity>();
   const agreed = new Map<string, boolean>();
   const hasAgreed = ({id, objectId}: CountedReport): boolean => {
     const known = agreed.get(id) ?? hasAgreedTo(db, objectId, id);
@@ -57,12 +61,17 @@ export function takenByOldNorm(
     const {items, writeoffs: used} = getOutputForEdit(db, id)!;
     const was = totalQty(used.filter(line => line.material_id === material_id));
     const isMeant = (line: {material_id: string}) => line.material_id === material_id;
-    const now = draftWriteoffs(db, items).find(isMeant)?.qty ?? 0;
+    const asked = draftWriteoffs(db, items).find(isMeant)?.qty ?? 0;
     const typeOf = workTypes(db, items);
     const volume = totalQty(items.filter(line => typeOf.get(line.object_work_id) === work_type_id));
     // Other works of the record may take some by norms of their own.
-    const isByNorm = was === roundQty(now + volume * (before - qty_per_unit));
-    return isByNorm ? [{id, was, now, report: report && bills(report) ? report : null}] : [];
+    if (was !== roundQty(asked + volume * (before - qty_per_unit))) return [];
+    const known = counted.get(object_id) ?? 0;
+    const byHand = spentSince(db, object_id, material_id, date) - known;
+    const taken = Math.max(0, Math.min(asked - was, byHand));
+    counted.set(object_id, known + taken);
+    const now = roundQty(asked - taken);
+    return now === was ? [] : [{id, was, now, report: report && bills(report) ? report : null}];
   });
 }
 

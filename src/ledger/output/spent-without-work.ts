@@ -12,6 +12,7 @@ import {
   qtyWithUnit,
   roundQty,
   summedQty,
+  totalQty,
   unitsAgree,
   writeoffDay,
 } from '#/domain';
@@ -44,6 +45,12 @@ const sumByHand = (lines: ReturnType<typeof allByHand>) =>
 /** Without a work, from the draft of a bill, too. */
 export const writeoffsByHand = (db: Database, objectId: string, day: string) =>
   allByHand(db, objectId).filter(line => writeoffDay(line) === day);
+
+/** How much of a material was written off by hand for the day and later ones. */
+export const spentSince = (db: Database, objectId: string, id: string, day: string): Quantity =>
+  totalQty(
+    allByHand(db, objectId).filter(line => line.material_id === id && writeoffDay(line) >= day),
+  );
 
 /** All, or those entered since the day. */
 function allByHand(db: Database, objectId: string, day = '') {
