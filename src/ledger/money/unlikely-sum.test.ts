@@ -32,11 +32,14 @@ interface Advance {
   edited?: number;
   amount?: number;
   note?: string;
+  isSecond?: boolean;
 }
 
 test.each<[string, Advance, boolean]>([
   ['a digit too many', {}, true],
   ['a larger object', {amount: 100_000_00}, false],
+  ['of who has paid there before', {amount: 100_000_00, isSecond: true}, true],
+  ['for the material of a larger object', {amount: 60_000_00, isSecond: true}, false],
   ['with few to compare', {before: [30_000_00]}, false],
   ['beside a debt, which is what it is compared with', {owed: 60_000_00}, false],
   ['beside a debt, but told as one', {owed: 60_000_00, note: 'аванс'}, true],
@@ -46,7 +49,8 @@ test.each<[string, Advance, boolean]>([
   const {db, deps, object, work} = openBilledBooks();
   const {owed = 0, before = [2000_00, 12_000_00, 30_000_00], amount = 500_000_00, note} = said;
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
-  const [known, site] = [object(), object()];
+  const known = object();
+  const site = said.isSecond ? known : object();
   for (const amount of before) createCashOp(db, {...payment, object_id: known, amount}, deps);
   if (owed > 0) work(site, '2026-03-09', owed);
   const input = {...payment, object_id: site, amount, note};

@@ -19,17 +19,18 @@ export function unlikelySum(
   input: CashInput,
   edited: CashOp | null = null,
 ): string | null {
-  const {kind, category, amount} = input;
+  const {kind, category, amount, object_id} = input;
   if (amount === edited?.amount || (kind === 'in' && !isPaidAhead(db, input))) return null;
   const isSame = and(eq(cashOps.kind, kind), eq(cashOps.category, category));
   const isOther = edited ? ne(cashOps.id, edited.id) : undefined;
   const known = db
-    .select({amount: cashOps.amount})
+    .select({amount: cashOps.amount, object_id: cashOps.object_id})
     .from(cashOps)
     .where(and(isSame, isOther, isNull(cashOps.deleted_at)))
-    .all()
-    .map(op => op.amount);
-  const most = mostEver(known);
-  if (amount <= MOST_BOUGHT * most) return null;
+    .all();
+  const most = mostEver(known.map(op => op.amount));
+  // How large an object is shows in its customer's first payment.
+  const hasPaid = kind === 'in' && known.some(op => op.object_id === object_id);
+  if (amount <= (hasPaid ? 2 : MOST_BOUGHT) * most) return null;
   return `«${cashCategoryLabel(category)}»: ${formatRub(amount)}, а больше ${formatRub(most)} за раз ещё не было.`;
 }
