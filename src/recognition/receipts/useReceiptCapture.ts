@@ -63,7 +63,8 @@ export function useReceiptCapture({place, isPackage, takesShared, insteadOf}: Ca
     keepSharedReceipt(workspace).then(({pdf, photos: shared}) => {
       files.hold(pdf ? [pdf.uri] : shared);
       if (pdf) setSharedPdf(pdf);
-      if (shared.length > 0) setPhotos(shared);
+      // The user may have taken some of his own meanwhile.
+      setPhotos(taken => [...shared, ...taken]);
     }, showError);
   }, [takesShared, workspace, files]);
 
