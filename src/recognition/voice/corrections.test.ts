@@ -41,7 +41,7 @@ import {
   toldBefore,
 } from './corrections';
 import {meantAgain, openDictation, storeDraft} from './dictation';
-import {changedLine, isDoneElsewhere, leadsToRecord, mainButton} from './draft';
+import {changedLine, changedWork, isDoneElsewhere, leadsToRecord, mainButton} from './draft';
 
 /** The form as it opens. */
 function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {
@@ -371,6 +371,26 @@ test('a told price goes to the one record, booked or not, and to none of its oth
   const opened = openOutput(db, params, '2026-03-10')!;
   const {qty, prices} = {...opened.start, ...opened.start.entry};
   expect([qty, prices]).toEqual([{[socket]: '6'}, {[socket]: 330_00}]);
+});
+
+test.each([
+  ['here only', {}, 444_44],
+  ['for the whole object', {updatePrice: true}, 400_00],
+])('a sum that was told for all of a work, %s, stands at another volume', (_, told, right) => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  const before = dictate('2026-03-09T10:00:00.000Z', [[socket, 20, {amount: 8000_00}]], [])();
+  const correct = (qty: number, was_qty: number) => {
+    const wrong: Told = [[socket, qty, {is_correction: true, was_qty}]];
+    const day = dictate('2026-03-10T10:00:00.000Z', wrong, [])();
+    return [day.start.items[0]!, toldBefore(db, day, day.start.items[0]!).clear!] as const;
+  };
+  correctDraft(db, ...correct(16, 20), deps);
+  const [line] = openDictation(db, before.job.id)!.start.items;
+  expect(line).toMatchObject({spoken: 500_00, spokenSum: 8000_00, price: '300'});
+  const items = changedWork(before.start.items, line!.key, {price: '400', ...told});
+  book(before, {...before.start, items});
+  expect(changedWork(items, line!.key, {qty: '16'})).toMatchObject([{price: '500'}]);
+  expect(correct(18, 20)[1].is).toMatchObject({qty: 18, price: right});
 });
 
 test('what was not done or used at all leaves its draft, which can be booked', () => {

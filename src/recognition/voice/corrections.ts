@@ -36,10 +36,11 @@ import {
   toldSoFar,
 } from './dictation';
 import type {RightPlace} from './draft';
-import {changedLine, included, isDoneElsewhere, isWholeRecord} from './draft';
+import {changedWork, included, isDoneElsewhere, isWholeRecord} from './draft';
 import {toldMaterial, withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites} from './other-object';
 import {shareMaterial, toldAlong} from './shared-material';
+import {priceAtToldSum} from './told-for-all';
 import {toldMoney} from './told-money';
 
 /** What a correction may speak of, and what is to be there. */
@@ -232,7 +233,13 @@ function toldWithin(
   const isHeard =
     own.includes(first!) || (own.length === 0 && first?.object_id === inBooks.site.id);
   const isClear = first?.isFit && isNamed && isHeard && first.likelihood !== second?.likelihood;
-  return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
+  const offered = known.slice(0, MOST_OFFERED).map(one => {
+    const {is, qty, price, waiting} = one;
+    const isPriceOpen = !waiting && is.price === price && is.qty !== qty && is.qty > 0;
+    const agreed = isPriceOpen ? priceAtToldSum(db, one, is.qty) : null;
+    return agreed ? {...one, is: {...is, price: agreed}} : one;
+  });
+  return {known: offered, clear: isClear ? offered[0] : undefined};
 }
 
 /** Who names the old figure may leave out the work, or be heard with a wrong one; «в ванной было шесть» names its room. */
@@ -424,7 +431,7 @@ export function correctDraft(
   const along = isMaterial ? [key] : toldAlong(told.result, line, before, (_, at) => used.get(at));
   const worked = isMaterial
     ? start
-    : withWorks(db, start, changedLine(start.items, key, figures).filter(isLeft));
+    : withWorks(db, start, changedWork(start.items, key, figures).filter(isLeft));
   const writeoffs = along.reduce((lines, at) => withWriteoff(lines, at, {qty}), worked.writeoffs);
   const changed = {...worked, writeoffs: isMaterial ? writeoffs.filter(isLeft) : writeoffs};
   storeDraft(db, id, is.day === day ? changed : {...changed, date: is.day}, deps);

@@ -4,7 +4,6 @@ import {
   inPieces,
   formatRub,
   kopecksToInput,
-  MOST_TIMES,
   nearestKopeck,
   normalizeName,
   normalizeUnit,
@@ -26,6 +25,7 @@ import type {BuyRow} from '#/ledger/buying/buy-list';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import {atToldSum, isForAll, sumTold} from './told-for-all';
 
 export interface VoiceLine {
   /** Its place among the recognised lines. */
@@ -188,14 +188,6 @@ const FREE =
 /** What was told with other days has its number behind the words. */
 const OF_SEVERAL_DAYS = / \(\d+\/\d+\)$/;
 
-/** «Плитку восемь квадратов, за двадцать восемь тысяч» is no price of one, though the answer may have it there. */
-const isForAll = (spoken: Money, qty: Quantity, listed: Money): boolean =>
-  qty > 1 && spoken > MOST_TIMES * listed && spoken <= MOST_TIMES * listed * qty;
-
-/** «Короб, четыре тысячи за всё»; some models work the sum out from the price list. */
-const sumTold = ({qty, price, amount}: Record<'qty' | 'price' | 'amount', number>): Money | null =>
-  amount > 0 && Math.abs(amount - qty * price) >= 1_00 ? amount : null;
-
 export function recognisedDraft(
   result: VoiceOutputResult,
   {
@@ -337,14 +329,19 @@ export function changedLine<Line extends {key: number}>(
   return lines.map(line => (line.key === key ? {...line, ...changed} : line));
 }
 
-/** A work that is chosen or added is that of all lines that were told by the same name and have none yet. */
+/**
+ * Another volume leaves what was told for all of it. A work that is chosen or added is that of all lines that were told by
+ * the same name and have none yet.
+ */
 export function changedWork(
   lines: readonly VoiceWorkLine[],
   key: number,
   changed: Partial<VoiceWorkLine>,
 ): VoiceWorkLine[] {
-  const said = normalizeName(lines.find(line => line.key === key)?.said ?? '');
-  return changedLine(lines, key, changed).map(line => {
+  const old = lines.find(line => line.key === key);
+  const said = normalizeName(old?.said ?? '');
+  const priced = old && atToldSum(old, changed.qty);
+  return changedLine(lines, key, {...priced, ...changed}).map(line => {
     const isSame = line.work_match === null && normalizeName(line.said) === said;
     if (!changed.work_match || !isSame) return line;
     return {...line, ...changed, include: line.include && !line.corrects};
