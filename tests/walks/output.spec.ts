@@ -218,6 +218,21 @@ test('material made from the form goes into its write-off, and a mistyped price 
   expect(await books(page)).toContain('Дом: 80 ₽, кабель 11.05');
 });
 
+test('the very thing that a work without a norm puts in is written off by one press', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await page.evaluate(() => app.expoDb.execSync('DELETE FROM consumption_norms WHERE true'));
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await volume(page).fill('7');
+  await button(page, 'списать «Кабель», 7 м').click();
+  await expect(button(page, 'списать «Кабель», 7 м')).toBeHidden();
+  await button(page, 'Провести выработку').click();
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  expect(await books(page)).toEqual(['Дом: 630 ₽, кабель 7', 'осталось 193']);
+});
+
 test('material without work is told where it is written off', async ({page}) => {
   await openBooks(page);
   await page.goto('/output/new');

@@ -1,5 +1,6 @@
 import {useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
+import {qtyWithUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -169,6 +170,13 @@ export function ExtraWriteoffs({
             label: 'Убрать строку',
             onPress: () => changeLines(lines => lines.filter(other => other.key !== key)),
           }}
+        />
+      ))}
+      {writeoffs.putIn.map(({id, name, unit, qty}) => (
+        <TextLink
+          key={id}
+          title={`списать «${name}», ${qtyWithUnit(qty, unit)}`}
+          onPress={() => changeLines(lines => withNewExtra(lines, {material_id: id, qty}))}
         />
       ))}
       <Button

@@ -206,8 +206,12 @@ export function withoutAddedWork(state: OutputState, lineId: string): OutputStat
   return {...state, list: {...state.list, added}};
 }
 
-export function withNewExtra(lines: Readonly<OutputEntry['extraWo']>): OutputEntry['extraWo'] {
-  return [...lines, {key: newLineKey(lines), material_id: null, qty: ''}];
+export function withNewExtra(
+  lines: Readonly<OutputEntry['extraWo']>,
+  taken?: OutputMaterial,
+): OutputEntry['extraWo'] {
+  const {material_id = null, qty} = taken ?? {};
+  return [...lines, {key: newLineKey(lines), material_id, qty: qty ? qtyToInput(qty) : ''}];
 }
 
 /** The work costs from now on what the price list says. */

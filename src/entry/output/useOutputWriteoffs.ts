@@ -2,6 +2,7 @@ import {useMemo} from 'react';
 import {mapById, parseRuDate, qtyWithUnit} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {beyondStock, normedWork} from '#/ledger/output/corrected-material';
+import {putInBy} from '#/ledger/output/put-in';
 import {spentBeforeWork, spentWithoutWork, surelySpent} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
@@ -40,10 +41,17 @@ export function useOutputWriteoffs(
     // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
     [db, version],
   );
+  const workIds = items.map(line => line.object_work_id).join();
+  const putIn = useMemo(
+    () => (objectId && workIds ? putInBy(db, objectId, workIds.split(',')) : []),
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
+    [db, objectId, workIds, version],
+  );
   return useMemo(() => {
     const {norms, lines, byHand} = formWriteoffs(db, opened, {objectId, entry}, items, materials);
     if (!objectId) {
-      return {materials, norms: [], lines, toTake: [], spent: [], lacking: [], warnings: []};
+      const none = {toTake: [], spent: [], lacking: [], warnings: [], putIn: []};
+      return {...none, materials, norms: [], lines};
     }
     const returned = returnedMaterial(opened.edited?.writeoffs ?? [], objectId, true);
     const day = parseRuDate(entry.date) ?? '';
@@ -79,6 +87,11 @@ export function useOutputWriteoffs(
       }),
       lines,
       toTake: linesToCheck(lines, returned),
+      putIn: putIn.flatMap(({object_work_id, parts}) => {
+        const isTaken = parts.some(({id}) => lines.some(line => line.material_id === id));
+        const done = items.find(line => line.object_work_id === object_work_id);
+        return isTaken || !done ? [] : parts.map(part => ({...part, qty: done.qty}));
+      }),
       spent: surelySpent(again),
       lacking: beyondStock(db, objectId, lines, items, id => {
         const back = returned.get(id);
@@ -95,7 +108,7 @@ export function useOutputWriteoffs(
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],
     };
-  }, [db, objectId, entry, items, materials, opened]);
+  }, [db, objectId, entry, items, materials, opened, putIn]);
 }
 
 export type OutputWriteoffs = ReturnType<typeof useOutputWriteoffs>;
