@@ -34,9 +34,9 @@ export function unitDoubt(
   source: Source = 'вы сказали',
   list: List = 'на складе',
 ): string | null {
-  // Of plaster people say «метров», too.
+  // Of plaster and tiles people say «метров», too.
   const isSquare =
-    list === 'в прайсе' && /^(метр|м\.?$)/i.test(written.trim()) && unitsAgree('м²', counted);
+    source === 'вы сказали' && /^(метр|м\.?$)/i.test(written.trim()) && unitsAgree('м²', counted);
   if (isSquare || countsAs(written, counted)) return null;
   return `${source} «${written.trim()}», ${list} «${counted}» - пересчитайте количество в ${counted}`;
 }

@@ -3,15 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {findRow} from '#/db/find-row';
 import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {
-  countsAs,
-  kopecksToInput,
-  nearestKopeck,
-  roundQty,
-  siteMeant,
-  sitesCalled,
-  totalQty,
-} from '#/domain';
+import {kopecksToInput, nearestKopeck, roundQty, siteMeant, sitesCalled, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
@@ -24,6 +16,7 @@ import {isOtherRoom} from '#/ledger/output/same-room';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {carriedSoFar} from '#/ledger/stock/given-material';
+import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
 import {
@@ -77,7 +70,7 @@ const recordsIn = (room: Room, told: readonly ToldSoFar[]) =>
 /** Two sacks are not two kilos: how many they are is typed in the record. */
 function isInPacks(db: Database, line: ToldLine): boolean {
   const card = line.material_id && findRow(db, materials, line.material_id);
-  return card ? correctedQty(line) > 0 && !countsAs(line.unit, card.unit) : false;
+  return card ? correctedQty(line) > 0 && unitDoubt(line.unit, card.unit) !== null : false;
 }
 
 /** What a correction says, whichever record it speaks of. */

@@ -389,7 +389,6 @@ test.each([
   ['', 'шт', null],
   ['упаковки', 'уп', null],
   ['рулон', 'рулон', null],
-  ['метров', 'м²', 'вы сказали «метров», на складе «м²» - пересчитайте количество в м²'],
   ['упаковки', 'шт', 'вы сказали «упаковки», на складе «шт» - пересчитайте количество в шт'],
 ])('a quantity in «%s» of what is counted in «%s»: %s', (said, counted, doubt) => {
   expect(unitDoubt(said, counted)).toBe(doubt);
@@ -447,11 +446,12 @@ test.each([
   },
 );
 
-test('a plasterer calls his square metres «метров»', () => {
-  const doubts = ['метров', 'м', 'погонных метров'].map(said =>
-    unitDoubt(said, 'м²', undefined, 'в прайсе'),
-  );
-  expect(doubts.map(doubt => doubt !== null)).toEqual([false, false, true]);
+test.each([
+  ['вы сказали', [false, false, true]],
+  ['в чеке', [true, true, true]],
+] as const)('a tiler calls his square metres «метров», a shop does not: %s', (source, isAsked) => {
+  const doubts = ['метров', 'м', 'погонных метров'].map(said => unitDoubt(said, 'м²', source));
+  expect(doubts.map(doubt => doubt !== null)).toEqual(isAsked);
 });
 
 describe('booking', () => {
