@@ -2,7 +2,15 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {groupBy, kopecksToInput, mapById, roomKey, roundQty, totalQty} from '#/domain';
+import {
+  groupBy,
+  kopecksToInput,
+  mapById,
+  normalizeName,
+  roomKey,
+  roundQty,
+  totalQty,
+} from '#/domain';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {closeBuyByCustomer, isWished} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -214,9 +222,9 @@ export function lineDoubts(db: Database, objectId: string, draft: VoiceConfirmDr
     const counted = byId.get(id ?? '')?.unit;
     return (counted && countDoubt({name, qty, written, counted}, 'вы сказали', list)) || [];
   });
-  // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two.
+  // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two. What has two names was done twice.
   const told: ToldLine[] = [...worked.filter(line => !line.isFurther), ...toldMaterial(draft)];
-  const sameKey = (line: ToldLine) => [cardOf(line), line.qty].join();
+  const sameKey = (line: ToldLine) => [cardOf(line), line.qty, normalizeName(line.said)].join();
   const roomOf = ({room = draft.note}: ToldLine) => room;
   const twice = [...groupBy(told.filter(cardOf), sameKey).values()].filter(same =>
     same.some((line, i) =>

@@ -563,6 +563,8 @@ describe('booking', () => {
     expect(doubts('')).toBe(0);
     expect(doubts('', {})).toBe(1);
     expect(doubts('', {room: 'Кухня'})).toBe(1);
+    // Sockets and switches are one work in the price list.
+    expect(doubts('', {said: 'Выключатель'})).toBe(0);
     expect(doubts('Ванная', {room: 'Кухня'}, {qty: '7'}, {include: false})).toBe(0);
   });
 
