@@ -229,10 +229,12 @@ test.each([
   expect(meantAgain(db, day).map(({note}) => note)).toEqual(rooms);
 });
 
-test('a promise to the customer that was told alone is done when the user says so', () => {
+test.each([
+  'Заказчику обещана скидка 5 %',
+  'С объекта увезено: клей, 2 мешка. Остатки переместите на карточке объекта.',
+])('«%s», told alone, is done when the user says so', warning => {
   const {db, deps, dictate, book} = openToldDays();
-  const told = {warnings: ['Заказчику обещана скидка 5 %']};
-  const day = dictate('2026-03-10T17:00:00.000Z', [], [], told)();
+  const day = dictate('2026-03-10T17:00:00.000Z', [], [], {warnings: [warning]})();
   expect(mainButton(day.start, true)).toEqual({title: 'Готово', disabled: false});
   expect(closeDone(db, day.job.id, deps)).toBe(false);
   book(day);

@@ -125,7 +125,7 @@ export interface VoiceConfirmDraft {
   wentToEnter?: Readonly<Record<string, string>>;
   /** The records that it told again, and holds nothing of any more. */
   leftOut?: readonly string[];
-  /** Payments, purchases or a promise to the customer were told, and no work. */
+  /** Payments, purchases, a promise to the customer or leftovers that went home were told, and no work. */
   isMoneyOnly?: boolean;
 }
 
@@ -293,7 +293,8 @@ export function recognisedDraft(
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, packOf, listed, objectId);
   const isMoneyTold =
-    [result.paid, result.bought].some(told => told?.length) || result.warnings.some(isForBill);
+    [result.paid, result.bought].some(told => told?.length) ||
+    result.warnings.some(text => isForBill(text) || /ув[её]з/i.test(text));
   const date = namedDay(result.work_date, recordedOn);
   return {
     ...{items, writeoffs, date, photos: [], note: result.room ?? '', buys},
