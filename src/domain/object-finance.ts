@@ -77,8 +77,8 @@ export function isWorthReminding(debt: Money): boolean {
 const SMALL_PART = 20;
 
 /** Whether a sum is but the rest that is left of a larger one when it is paid in round figures. */
-export function isSmallRest(rest: Money, whole: Money): boolean {
-  return !isWorthReminding(rest) || rest * SMALL_PART <= whole;
+export function isSmallRest(rest: Money, whole: Money, part = SMALL_PART): boolean {
+  return !isWorthReminding(rest) || rest * part <= whole;
 }
 
 export function openDebts(balances: readonly Balance[]): OpenDebts {

@@ -322,10 +322,13 @@ export function paymentNote({status, billed, paid, unheard}: ReportPayment): str
   return `оплачено ${formatRub(paid)} из ${formatRub(billed)}, осталось ${formatRub(kopecks(billed - paid))}`;
 }
 
-/** Of a bill that is all but paid: who has let the rest go in cash must say so, or it is owed for good. */
+/** «Шестьдесят отдал, четыре с половиной я простил»: so much of a bill is let go when it is paid in cash. */
+const FORGIVEN_PART = 10;
+
+/** Of a bill that is nearly paid: who has let the rest go must say so, or it is owed for good. */
 export function restNote({status, billed, paid}: ReportPayment): string | null {
   const rest = kopecks(billed - paid);
-  if (status === 'draft' || status === 'paid' || paid <= 0 || !isSmallRest(rest, billed))
-    return null;
+  const isOpen = status !== 'draft' && status !== 'paid' && paid > 0;
+  if (!isOpen || !isSmallRest(rest, billed, FORGIVEN_PART)) return null;
   return `Если ${formatRub(rest)} простили, нажмите в отчёте «Простить», и долга не будет.`;
 }

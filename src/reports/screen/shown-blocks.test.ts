@@ -266,8 +266,8 @@ describe('the head', () => {
     payment: {status: 'sent' as const, billed: 10_000_00, paid: sum},
   });
   it.each<[string, State, offered: string[]]>([
-    ['a twentieth', {around: largePaid(9_500_00)}, ['Простить 500 ₽']],
-    ['more than that', {around: largePaid(9_400_00)}, []],
+    ['a tenth', {around: largePaid(9_000_00)}, ['Простить 1 000 ₽']],
+    ['more than that', {around: largePaid(8_900_00)}, []],
     ['less than a hundred', {around: paid('sent', 150_00)}, ['Простить 50 ₽']],
     ['a bill that nobody has paid', {around: paid('sent', 0)}, []],
     [
