@@ -9,6 +9,8 @@ import {isWithin, localDay} from '#/domain';
 
 export interface PeriodWriteoff {
   id: string;
+  /** The record of work that used it. */
+  output_id: string | null;
   /** The material. */
   source_id: string;
   name: string;
@@ -35,7 +37,7 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
   const day = sql`coalesce(${outputs.work_date}, nullif(${writeoffs.for_date}, ''))`;
   const isSet = (flag: SQLiteColumn) => sql`iif(${flag}, json('true'), json('false'))`;
   const writeoff = sql`json_object(
-    'id', ${writeoffs.id}, 'source_id', ${materials.id}, 'name', ${materials.name}, 'unit', ${materials.unit},
+    'id', ${writeoffs.id}, 'output_id', ${writeoffs.output_id}, 'source_id', ${materials.id}, 'name', ${materials.name}, 'unit', ${materials.unit},
     'qty', ${writeoffs.qty}, 'customer_qty', ${writeoffs.customer_qty}, 'cost', ${writeoffs.cost},
     'avg_price', ${materials.avg_price}, 'from_report', ${isSet(writeoffs.from_report)},
     'is_reusable', ${isSet(materials.is_reusable)}, 'date', coalesce(${day}, ${writeoffs.created_at}),

@@ -8,7 +8,7 @@ import {standing} from '#/ledger/trash/versions';
 
 type Place = Pick<ReportLine, 'source_id' | 'zone'>;
 
-const workIn = ({source_id, zone}: Place) => [source_id, roomKey(zone)].join('\0');
+export const workIn = ({source_id, zone}: Place) => [source_id, roomKey(zone)].join('\0');
 
 interface Reading {
   objectId: string;
@@ -53,7 +53,7 @@ interface RecordedWork extends Place {
   deleted_at: string | null;
 }
 
-const roomOf = (note: string | null) => customerZone(note) ?? NO_ZONE;
+export const roomOf = (note: string | null | undefined) => customerZone(note) ?? NO_ZONE;
 
 /** Also what was corrected or deleted since. */
 function recordedWork(db: Database, {objectId, period, at}: Reading): RecordedWork[] {

@@ -4,7 +4,7 @@ import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import type {FactRow, Period, ReportModel, ReportRow} from '#/domain';
+import type {Period, ReportModel, ReportRow} from '#/domain';
 import {aggregateReportRows, buildReportModel, customerZone, zoneTitles} from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {reportWords} from './sent-words';
@@ -46,12 +46,12 @@ interface WorkOptions {
 }
 
 /** By day, then as recorded: the report keeps this order. */
-function workOfPeriod(
+export function workOfPeriod(
   db: Database,
   objectId: string,
   period: Period,
   {recordedBy}: WorkOptions = {},
-): FactRow[] {
+) {
   const isInTime = recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy);
   const isMeant = and(isWorkOf(objectId, period), isNull(outputItems.deleted_at), isInTime);
   return worksDone(db, isMeant, outputs.created_at);

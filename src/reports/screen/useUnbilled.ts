@@ -19,6 +19,7 @@ import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
+import {withoutWaiting} from '#/reports/lines/waiting-material';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -104,6 +105,20 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
       text: `Из прошлых отчётов убрано на ${formatRub(reportTotals(takenOut).billed)}: ${named.join('; ')}. Если пора это выставить, добавьте сюда.`,
       label: 'Добавить в отчёт',
       onPress: () => desk.tell({type: 'linesEdited', lines: [...lines, ...takenOut.map(withUid)]}),
+    });
+  }
+
+  const withoutRooms = () => (period ? withoutWaiting(db, objectId, period, lines) : lines);
+  const [waiting] = useDbQuery(
+    () =>
+      isOpen ? billed - reportTotals(billedLines({...session, lines: withoutRooms()})).billed : 0,
+    [db, objectId, isOpen, period?.from, period?.to, lines, session.includeMaterials],
+  );
+  if (isWorthReminding(waiting)) {
+    unbilled.push({
+      text: `Работы убраны из отчёта, а их материал на ${formatRub(waiting)} остался. Если он тоже подождёт, уберите его: новый отчёт предложит всё вместе.`,
+      label: 'Убрать и материал',
+      onPress: () => desk.tell({type: 'linesEdited', lines: withoutRooms()}),
     });
   }
 

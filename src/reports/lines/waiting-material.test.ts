@@ -1,0 +1,62 @@
+import {expect, test} from 'vitest';
+import type {Period, ReportLine} from '#/domain';
+import {markAdjusted} from '#/domain';
+import {createReport} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
+import {openReportBooks} from '../../../tests/books/report-books';
+import {leftOutBefore, startLines} from './draft-lines';
+import {withoutWaiting} from './waiting-material';
+
+const FIRST = {from: '2026-04-01', to: '2026-04-05'};
+const SECOND = {from: '2026-04-06', to: '2026-04-10'};
+const THIRD = {from: '2026-04-11', to: '2026-04-15'};
+
+const isIn =
+  (...rooms: string[]) =>
+  ({zone = ''}: ReportLine) =>
+    rooms.includes(zone);
+
+test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number[]]>([
+  ['a room', isIn('Спальня'), [30, 6], [12]],
+  ['two rooms', isIn('Спальня', 'Зал'), [3, 1], [39, 5]],
+  ['the smallest, by less than a tenth of the paint', isIn('Чулан'), [42, 5], [1]],
+  ['one work of a room', ({name}) => name === 'Грунтовка', [42, 6], []],
+  ['all work', ({kind}) => kind === 'work', [42, 6], []],
+  ['nothing', () => false, [42, 6], []],
+])('material waits with the work that is left out: %s', (_, isOut, billed, next) => {
+  const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const [paint, primer] = ['Краска', 'Грунт'].map(name => material({name, unit: 'л'}));
+  buy(paint!, 100, 500_00);
+  buy(primer!, 100, 100_00);
+  const [painting, priming] = ['Покраска', 'Грунтовка'].map(name => priced(name, 350_00, 'м²'));
+  const room = (note: string, litres: number, ofPrimer: number) => {
+    const items = [painting!, priming!].map(object_work_id => ({object_work_id, qty: 20}));
+    const used = [
+      {material_id: paint!, qty: litres},
+      {material_id: primer!, qty: ofPrimer},
+    ];
+    const writeoffs = used.filter(({qty}) => qty > 0);
+    work(painting!, 20, FIRST.from, {note, items, writeoffs});
+  };
+  room('Зал', 27, 5);
+  room('Спальня', 12, 0);
+  room('Чулан', 3, 1);
+  const send = (period: Period, lines: readonly ReportLine[]) => {
+    const id = createReport(db, site, () => [...lines], deps, period);
+    sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+  };
+  const ofMaterial = (lines: readonly ReportLine[]) =>
+    lines.filter(({kind}) => kind === 'material').map(line => line.qty_billed);
+
+  const typed = startLines(db, site, FIRST).map(line =>
+    isOut(line) ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  const first = withoutWaiting(db, site, FIRST, typed);
+  expect(ofMaterial(first)).toEqual(billed);
+  expect(withoutWaiting(db, site, FIRST, first)).toEqual(first);
+  send(FIRST, first);
+  const left = leftOutBefore(db, site, SECOND).map(({line}) => line);
+  expect(ofMaterial(left)).toEqual(next);
+  send(SECOND, left);
+  expect(leftOutBefore(db, site, THIRD)).toEqual([]);
+});
