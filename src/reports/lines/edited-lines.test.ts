@@ -1,16 +1,18 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {factLines} from '#/domain';
+import {factLines, markAdjusted} from '#/domain';
 import {billWarnings, withUid} from './edited-lines';
 
-it('names used material that the customer doesn’t pay, also where single lines are taken out', () => {
+it('names used material that the customer doesn’t pay, and what is left to the next bill', () => {
   const facts = [100_00, 50_00].map(price => ({name: 'Клей', unit: 'кг', qty: 1, price}));
   const lines = factLines(facts).map((line): ReportLine => ({...line, kind: 'material'}));
   const warned = (includeMaterials: boolean, taken: number) => {
-    const left = lines.map((line, i) => withUid(i < taken ? {...line, qty_billed: 0} : line));
+    const left = lines.map((line, i) =>
+      withUid(i < taken ? markAdjusted({...line, qty_billed: 0}) : line),
+    );
     return billWarnings({lines: left, markup: {work: 0, material: 0}, includeMaterials}).join();
   };
   expect(warned(true, 0)).toBe('');
-  expect(warned(true, 1)).toContain('(1 поз., 100');
+  expect(warned(true, 1)).toContain('убрано на 100');
   expect(warned(false, 0)).toContain('(2 поз., 150');
 });

@@ -60,27 +60,25 @@ export function materialsBilled(state: ReportEditState): Money {
 
 /** Material that costs the object and that the customer doesn't pay for. */
 function materialWarning({lines, includeMaterials}: ReportEditState): string | null {
-  const unbilled = lines.filter(
-    line => isUsedByWork(line) && (!includeMaterials || line.qty_billed === 0),
-  );
+  const unbilled = includeMaterials ? [] : lines.filter(isUsedByWork);
   if (unbilled.length === 0) return null;
   const cost = sumKopecks(unbilled.map(line => lineAmount(line.qty_fact, line.price_fact)));
   return `Материал по факту (${unbilled.length} поз., ${formatRub(cost)} по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.`;
 }
 
-/** Work that was done and that this report leaves to the next one, unless a price of his own stands for it. */
-export function workWarning({lines}: ReportEditState): string | null {
-  const taken = sumTakenOut(lines.filter(({kind}) => kind === 'work'));
+/** What this report leaves to the next one, unless a price of his own stands for it. */
+export function leftOutWarning(state: ReportEditState): string | null {
+  const taken = sumTakenOut(billedLines(state));
   if (taken === 0) return null;
-  const way = coveredByOwnLines(lines).includes('work')
-    ? 'Если их не заменяет ваша строка, верните их.'
-    : 'Новый отчёт предложит их добавить, если их нет и в следующих.';
-  return `Работы на ${formatRub(taken)} убраны из отчёта. ${way}`;
+  const way = coveredByOwnLines(state.lines).includes('work')
+    ? 'Если ваша строка этого не заменяет, верните убранное.'
+    : 'Новый отчёт предложит добавить убранное, если его нет и в следующих.';
+  return `Из отчёта убрано на ${formatRub(taken)}. ${way}`;
 }
 
 /** What the user has to know before he says that the customer has the bill. */
 export const billWarnings = (state: ReportEditState): string[] =>
-  [workWarning(state), materialWarning(state)].filter(warning => warning !== null);
+  [leftOutWarning(state), materialWarning(state)].filter(warning => warning !== null);
 
 /** A price that was agreed beforehand: the work comes on top of it once it is recorded. */
 export function earlyWarning({lines}: ReportEditState): string | null {

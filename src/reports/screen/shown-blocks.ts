@@ -16,7 +16,7 @@ import {
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, paymentNote, restNote} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
-import {billedLines, earlyWarning, workWarning} from '#/reports/lines/edited-lines';
+import {billedLines, earlyWarning, leftOutWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides, chargedNote} from '#/reports/lines/report-changes';
@@ -141,7 +141,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
       model &&
       contentsCard(model, totals, [
         ...droppedNotes(session.dropped),
-        ...[workWarning(session), draft ? earlyWarning(session) : null].filter(
+        ...[leftOutWarning(session), draft ? earlyWarning(session) : null].filter(
           text => text !== null,
         ),
         ...checks,

@@ -116,7 +116,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
   );
   if (isWorthReminding(waiting)) {
     unbilled.push({
-      text: `Работы убраны из отчёта, а их материал на ${formatRub(waiting)} остался. Если он тоже подождёт, уберите его: новый отчёт предложит всё вместе.`,
+      text: `Материал убранных работ на ${formatRub(waiting)} остался в отчёте. Если он тоже подождёт, уберите его: новый отчёт предложит всё вместе.`,
       label: 'Убрать и материал',
       onPress: () => desk.tell({type: 'linesEdited', lines: withoutRooms()}),
     });

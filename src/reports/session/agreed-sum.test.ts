@@ -4,7 +4,7 @@ import {agreedSumNote, sentReportWarning} from '#/ledger/bills/sent-report-warni
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {addLine, leaveOut, replaceLine} from '#/reports/editor/line-changes';
 import {startLines} from '#/reports/lines/draft-lines';
-import {storedForm, workWarning} from '#/reports/lines/edited-lines';
+import {storedForm, leftOutWarning} from '#/reports/lines/edited-lines';
 import {changedReports} from '#/reports/lines/report-changes';
 import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
@@ -50,7 +50,7 @@ test('an agreed sum stands for what is entered late, until the user bills that',
 
   const desk = open();
   expect(billed(desk)).toEqual(['Балкон под ключ']);
-  expect(workWarning(desk.session())?.replaceAll('\u00a0', ' ')).toContain('Работы на 2 650 ₽');
+  expect(leftOutWarning(desk.session())?.replaceAll('\u00a0', ' ')).toContain('убрано на 3 350 ₽');
   const panel = desk.session().lines.find(({name}) => name === 'Щит')!;
   const back = replaceLine(desk.session().lines, markAdjusted({...panel, qty_billed: 1}));
   desk.tell({type: 'linesEdited', lines: back});
