@@ -1,4 +1,4 @@
-import {and, asc, eq, isNotNull, sql} from 'drizzle-orm';
+import {and, asc, eq, isNotNull, isNull, lt, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {materials, workTypes} from '#/db/schema/ledger';
@@ -11,7 +11,6 @@ import {
   chargedOf,
   isFromEarlier,
   linesTakenOut,
-  roundQty,
   stillLeft,
   billedMarkup,
   billsUsedMaterial,
@@ -35,7 +34,9 @@ import {objectMarkup} from '#/ledger/bills/markup';
 import type {SentPeriod} from '#/reports/records/records';
 import {
   isLiveLineOf,
+  isLiveReportOf,
   liveReport,
+  overlappingReport,
   periodOf,
   reportsOfDays,
   reportSplitZones,
@@ -80,7 +81,7 @@ export function reportDraft(
 
 /**
  * What it charges of what earlier bills have left out goes down with their records, and goes where one of them charges
- * it after all. A quantity that was typed goes down by as much.
+ * it after all.
  */
 function withLeftOutNow(
   db: Database,
@@ -89,19 +90,30 @@ function withLeftOutNow(
   lines: ReportLine[],
 ): ReportLine[] {
   const charges = lines.filter(isFromEarlier);
-  if (charges.length === 0) return lines;
-  const [then, now] = [storedLines, linesOfRecords].map(read => {
-    const left = leftOutBefore(db, objectId, period, read).map(({line}) => line);
-    return chargedOf(left, charges).by;
+  if (charges.length === 0 || isEarlierMadeAnew(db, objectId, period)) return lines;
+  const {then, now} = leftOut(db, objectId, period);
+  const [stood, stands] = [then, now].map(left => {
+    const earlier = left.map(({line}) => line);
+    return chargedOf(earlier, charges).by;
   });
   return lines.flatMap(line => {
     if (!isFromEarlier(line)) return line;
-    const stood = line.is_adjusted ? (then!.get(line) ?? 0) : line.qty_billed;
-    const gone = Math.max(0, roundQty(stood - (now!.get(line) ?? 0)));
-    const qty_billed = roundQty(line.qty_billed - gone);
-    return qty_billed > 0 ? {...line, qty_billed} : [];
+    const left = stands!.get(line) ?? 0;
+    // A typed quantity may be more than was left out.
+    const isLess = left < (line.is_adjusted ? (stood!.get(line) ?? 0) : line.qty_billed);
+    if (!isLess) return line;
+    return left > 0 ? {...line, qty_billed: left} : [];
   });
 }
+
+/** Whether a bill of days before was taken back: what it leaves out is told once it goes out again. */
+const isEarlierMadeAnew = (db: Database, objectId: string, {from}: Period): boolean =>
+  db
+    .select({from: reports.period_from, to: reports.period_to})
+    .from(reports)
+    .where(and(isLiveReportOf(objectId), isNull(reports.sent_at), lt(reports.period_to, from)))
+    .all()
+    .some(days => !overlappingReport(db, objectId, days));
 
 export interface LeftOut {
   bill: SentPeriod;
@@ -111,23 +123,31 @@ export interface LeftOut {
 }
 
 /** What the bills before these days have left out, and none since has charged: a room that is finished by now. */
-export function leftOutBefore(
+export const leftOutBefore = (
   db: Database,
   objectId: string,
-  {from}: Pick<Period, 'from'>,
-  read = linesOfRecords,
-): LeftOut[] {
-  return sentPeriods(db, objectId)
+  period: Pick<Period, 'from'>,
+): LeftOut[] => leftOut(db, objectId, period).now;
+
+/** The same as those bills have it, and as their records do by now. */
+function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
+  const bills = sentPeriods(db, objectId)
     .filter(({to}) => to < from)
-    .reduce<LeftOut[]>((before, bill) => {
-      const lines = storedLines(db, bill.id);
+    .map(bill => ({bill, lines: storedLines(db, bill.id)}));
+  const leftBy = (read: (id: string, stored: ReportLine[]) => ReportLine[]) =>
+    bills.reduce<LeftOut[]>((before, {bill, lines}) => {
       const isAgreed = coveredByOwnLines(lines).includes('work');
-      const left = linesTakenOut(lines).length > 0 ? linesTakenOut(read(db, bill.id)) : [];
+      const left = linesTakenOut(read(bill.id, lines));
       return [
         ...stillLeft(before, lines),
         ...left.map(line => ({bill, line: asLeftOut(line), isAgreed})),
       ];
     }, []);
+  const then = leftBy((_, stored) => stored);
+  // Making a bill anew takes long, and of most all was charged since.
+  const open = new Set(then.map(({bill}) => bill.id));
+  const now = leftBy((id, stored) => (open.has(id) ? linesOfRecords(db, id) : stored));
+  return {then, now};
 }
 
 /** Those that the report of this id would have if it were made anew. */
@@ -208,7 +228,7 @@ function withRecordCorrected(
   const isTyped = ({qty_fact, qty_billed}: ReportLine) =>
     qty_fact > 0 && qty_billed > 0 && qty_billed !== qty_fact;
   if (!recordedBy || !stored.some(isTyped)) return stored;
-  const zones = stored.some(line => line.zone !== undefined);
+  const zones = stored.some(({zone, qty_fact}) => zone !== undefined && qty_fact > 0);
   const work = factLines(workRows(db, objectId, period, {zones, recordedBy}));
   const material = materialLines(usedUp.filter(use => use.recorded_at <= recordedBy));
   return withCorrectedRecord(stored, [...work, ...material.map(({line}) => line)], fact);

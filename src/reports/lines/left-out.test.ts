@@ -1,15 +1,15 @@
 import {expect, it} from 'vitest';
 import type {Period} from '#/domain';
-import {applyReportLines, chargedOf, markAdjusted, reportZones} from '#/domain';
+import {applyReportLines, chargedOf, factLines, markAdjusted, reportZones} from '#/domain';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
-import {createReport, sentPeriods} from '#/reports/records/records';
-import {sendReport} from '#/reports/sending/sent-reports';
+import {createReport, liveReport, setReportSplitZones} from '#/reports/records/records';
+import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {billedOn} from './billed-on';
 import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
-import {getReportModel} from './period-model';
-import {changedReports} from './report-changes';
+import {getReportModel, workRows} from './period-model';
+import {billedAnew, changedReports, linesAnew} from './report-changes';
 
 const [FIRST, SECOND, THIRD] = [
   {from: '2026-04-01', to: '2026-04-05'},
@@ -25,7 +25,9 @@ function openWaitingRooms() {
   const recorded = new Map(
     Object.entries(rooms).map(([note, qty]) => [note, work(plaster, qty, FIRST.from, {note})]),
   );
-  work(priced('Покраска', 350_00, 'м²'), 38, SECOND.from, {note: 'Спальня'});
+  const paint = priced('Покраска', 350_00, 'м²');
+  const painted = (qty: number, note: string) => work(paint, qty, SECOND.from, {note});
+  painted(38, 'Спальня');
 
   let minute = 10;
   const later = () => deps.at(`2026-04-16T09:${(minute += 1)}:00.000Z`);
@@ -41,14 +43,13 @@ function openWaitingRooms() {
     startLines(db, site, FIRST).map(line =>
       isLater(line) ? markAdjusted({...line, qty_billed: 0}) : line,
     );
-  bill(FIRST, hall());
+  const first = bill(FIRST, hall());
   const sendFirst = (lines = hall()) => {
     later();
-    const {id} = sentPeriods(db, site).find(({from}) => from === FIRST.from)!;
-    sendReport(db, id, {period: FIRST, lines, format: 'pdf'}, deps);
+    sendReport(db, first, {period: FIRST, lines, format: 'pdf'}, deps);
   };
   return {
-    ...{db, deps, site, bill, left, sendFirst},
+    ...{db, deps, site, bill, first, left, painted, sendFirst},
     withRooms: () => [...startLines(db, site, SECOND), ...left(SECOND)],
     correct: (room: string, changed: {qty?: number; note?: string}) => {
       later();
@@ -138,4 +139,58 @@ it('of the paint of two rooms, that of the one which was billed is gone', () => 
   const [bedroom, study] = left(SECOND).map(line => ({...line, zone: undefined}));
   expect(chargedOf([bedroom!, study!], [study!]).rest).toEqual([38, 0]);
   expect(chargedOf([bedroom!, study!], [{...bedroom!, qty_billed: 30}]).rest).toEqual([8, 36]);
+});
+
+it.each<[string, (rooms: Rooms) => void, now: number]>([
+  ['a lower measure', ({correct}) => correct('Спальня', {qty: 20}), 25_300_00],
+  ['a room of another customer', ({remove}) => remove('Спальня'), 13_300_00],
+])('a room that was billed stands for no other that waits: %s', (_, change, now) => {
+  const rooms = openWaitingRooms();
+  const {db, site, bill, left} = rooms;
+  const bedroom = left(SECOND).filter(({zone}) => zone === 'Спальня');
+  const second = bill(SECOND, [...startLines(db, site, SECOND), ...bedroom]);
+  change(rooms);
+  expect(changedReports(db, site)).toMatchObject([{id: second, now}]);
+  expect(rooms.offered(THIRD)).toEqual([['Кабинет', 36]]);
+});
+
+it('a bill keeps the rooms of an earlier one that was taken back until that goes out again', () => {
+  const {db, deps, site, bill, first, withRooms, sendFirst} = openWaitingRooms();
+  const second = bill(SECOND, withRooms());
+  const now = () => billedAnew(db, liveReport(db, second));
+  withdrawReport(db, first, deps);
+  expect(now()).toBe(57_700_00);
+  const all = startLines(db, site, FIRST).map(line => ({...line, qty_billed: line.qty_fact}));
+  sendFirst(all);
+  expect(now()).toBe(13_300_00);
+});
+
+it('more than was left out, as typed, comes down to a lower measure at once', () => {
+  const {db, site, bill, withRooms, correct} = openWaitingRooms();
+  const typed = withRooms().map(line =>
+    line.qty_fact === 0 && line.zone === 'Спальня' ? markAdjusted({...line, qty_billed: 44}) : line,
+  );
+  const second = bill(SECOND, typed);
+  const now = () => linesAnew(db, liveReport(db, second));
+  const measured = () => now().find(({qty_fact, zone}) => qty_fact === 0 && zone === 'Спальня');
+  expect(measured()?.qty_billed).toBe(44);
+  correct('Спальня', {qty: 20});
+  expect(measured()?.qty_billed).toBe(20);
+  expect(changedReports(db, site)).toMatchObject([{id: second}]);
+});
+
+it.each([false, true])('a typed quantity follows its record beside rooms of earlier: %s', has => {
+  const {db, deps, site, bill, left, painted} = openWaitingRooms();
+  const hall = painted(62, 'Зал');
+  const whole = factLines(workRows(db, site, SECOND, {zones: false}));
+  const typed = whole.map(line => markAdjusted({...line, qty_billed: 90}));
+  const second = bill(SECOND, [...typed, ...(has ? left(SECOND) : [])]);
+  setReportSplitZones(db, second, false, deps);
+  deps.at('2026-04-16T10:00:00.000Z');
+  const {items, output} = getOutputForEdit(db, hall)!;
+  const corrected = {...output, note: 'Зал', writeoffs: [], items: [{...items[0]!, qty: 52}]};
+  updateOutput(db, hall, corrected, deps);
+  painted(7, 'Зал');
+  // The record was corrected to what is billed, and more was done since.
+  expect(linesAnew(db, liveReport(db, second))[0]).toMatchObject({qty_fact: 97, qty_billed: 97});
 });

@@ -1,7 +1,6 @@
-import {and, eq, gt, isNotNull} from 'drizzle-orm';
+import {and, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasAny} from '#/db/has-rows';
-import {materialUses, outputs, writeoffs} from '#/db/schema/ledger';
+import {materialUses} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
@@ -85,24 +84,34 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     .all();
   const sent = all.filter(({id}) => reportId === undefined || id === reportId);
   if (sent.length === 0 || isBrigadeObject(db, objectId)) return [];
-  const ids = sent.map(report => report.id);
+  const ids = all.map(report => report.id);
   const lines = recordedLines(db, ids);
   const works = workOfDaysIn(db, ids);
-  const material = recordedMaterial(db, objectId, sent);
-  return sent.flatMap((report): ReportChange[] => {
+  const material = recordedMaterial(db, objectId, all);
+  const compared = all.map(report => {
     const held = lines.get(report.id) ?? [];
-    // Its lines are still to come from another device.
-    if (held.length === 0 && report.total_fact > 0) return [];
-    const {id, total_billed: inReport} = report;
-    const same = {id, period: periodOf(report), inReport, now: inReport};
-    const saved = isHeldEarlier(db, report) ? [{...same, isSaved: true}] : [];
     const recorded = works.get(report.id) ?? [];
     const isOtherWork = holdsOtherWork(held, recorded);
     const isCorrected = recorded.some(work => work.last_change > readAt(report));
-    const used = material.filter(({date}) => isWithin(date, same.period));
-    // Making the report anew takes a hundred times as long as these sums.
+    const used = material.filter(({date}) => isWithin(date, periodOf(report)));
     const isChanged = isOtherWork || isCorrected || hasOtherMaterial(held, used);
-    if (!isChanged && !hasOtherBefore(db, report, held, all)) return saved;
+    return {report, held, isOtherWork, isChanged};
+  });
+  return compared.flatMap(({report, held, isOtherWork, isChanged}): ReportChange[] => {
+    // Its lines are still to come from another device.
+    if (!sent.includes(report) || (held.length === 0 && report.total_fact > 0)) return [];
+    const {id, total_billed: inReport} = report;
+    const same = {id, period: periodOf(report), inReport, now: inReport};
+    const saved = isHeldEarlier(db, report) ? [{...same, isSaved: true}] : [];
+    // What it charges of earlier days follows their records and their bills, too.
+    const isOtherBefore =
+      held.some(({kind, qty_fact}) => kind !== 'extra' && qty_fact === 0) &&
+      compared.some(
+        ({report: other, isChanged}) =>
+          other.period_to < report.period_from && (isChanged || readAt(other) > readAt(report)),
+      );
+    // Making the report anew takes a hundred times as long as these sums.
+    if (!isChanged && !isOtherBefore) return saved;
     const anew = linesAnew(db, report);
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
@@ -130,23 +139,6 @@ export function billsToMend(db: Database, objectId: string): ReportChange[] {
 /** Whether nothing but another copy would go out: what waits for a new version counts as billed only with one. */
 export function isOnlyCopy(db: Database, id: string, lines: readonly ReportLine[]): boolean {
   return isCopy(db, id, lines) && changedReports(db, liveReport(db, id).object_id, id).length === 0;
-}
-
-/** What it charges of earlier days follows their records and their bills, too. */
-function hasOtherBefore(
-  db: Database,
-  report: Report,
-  held: readonly HeldLine[],
-  sent: readonly Report[],
-): boolean {
-  const isOfEarlier = held.some(({kind, qty_fact}) => kind !== 'extra' && qty_fact === 0);
-  const isMeant = (table: typeof outputs | typeof writeoffs) =>
-    and(eq(table.object_id, report.object_id), gt(table.updated_at, readAt(report)));
-  return (
-    isOfEarlier &&
-    (sent.some(other => readAt(other) > readAt(report)) ||
-      [outputs, writeoffs].some(table => hasAny(db, table, isMeant(table))))
-  );
 }
 
 const isHeldEarlier = (db: Database, report: Report): boolean =>
