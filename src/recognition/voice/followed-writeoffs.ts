@@ -5,6 +5,7 @@ import type {Quantity} from '#/domain';
 import {
   alikeMaterials,
   groupBy,
+  inAnySize,
   isAboutSame,
   mapById,
   roomKey,
@@ -75,7 +76,7 @@ function namedFor(
   });
   for (const [id, {material}] of norms) {
     if (named.has(id) || material.is_reusable) continue;
-    const like = alikeMaterials(material.name, besides).map(({line}) => line);
+    const like = inAnySize(material.name, besides).map(({line}) => line);
     const taken = like.filter((line, at) => {
       return like.slice(0, at).every(({room}) => isOtherRoom(room, line.room));
     });
