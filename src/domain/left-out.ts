@@ -27,14 +27,12 @@ export const isFromEarlier = ({kind, stock, source_id, qty_fact}: ReportLine): b
   kind !== 'extra' && !stock && source_id !== undefined && qty_fact === 0;
 
 /** Also by a charge of that name. */
-const isSamePlace = (charge: ReportLine, left: ReportLine): boolean =>
+export const isSamePlace = (charge: ReportLine, left: ReportLine): boolean =>
   placeKey(charge) === placeKey(left) || lineTitle(charge) === lineTitle(left);
 
-/** Its room may be called otherwise by now, and then has as much; the next one that waits is another. */
+/** One of the bills may name no rooms. */
 const isSameWork = (charge: ReportLine, left: ReportLine): boolean =>
-  isFromEarlier(charge) &&
-  charge.source_id === left.source_id &&
-  (!charge.zone || !left.zone || charge.qty_billed === left.qty_billed);
+  isFromEarlier(charge) && charge.source_id === left.source_id && (!charge.zone || !left.zone);
 
 /** How much each line of later bills charges of what earlier ones have left out, and how much of each is left. */
 export function chargedOf(left: readonly ReportLine[], later: readonly ReportLine[]) {

@@ -10,6 +10,7 @@ import {
   asLeftOut,
   chargedOf,
   isFromEarlier,
+  isSamePlace,
   linesTakenOut,
   stillLeft,
   billedMarkup,
@@ -17,6 +18,7 @@ import {
   carryAdjustments,
   coveredByOwnLines,
   customerZone,
+  dayFrom,
   droppedEdits,
   factLines,
   groupBy,
@@ -48,6 +50,8 @@ import {workRows} from './period-model';
 import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
 import {zonesByIds} from './told-zones';
 
+const FIRST_DAY = '0000-01-01';
+
 export interface DraftLines {
   lines: ReportLine[];
   markup: ObjectMarkup;
@@ -75,8 +79,9 @@ export function reportDraft(
   reportId?: string,
   unsaved?: UnsavedEdits,
 ): DraftLines {
-  const draft = ofRecords(db, objectId, period, workRows, reportId, unsaved);
-  return {...draft, lines: withLeftOutNow(db, objectId, period, draft.lines)};
+  const id = reportId ?? reportsOfDays(db, objectId, period)[0]?.id;
+  const draft = ofRecords(db, objectId, period, workRows, id, unsaved);
+  return {...draft, lines: withLeftOutNow(db, objectId, {id, ...period}, draft.lines)};
 }
 
 /**
@@ -86,21 +91,26 @@ export function reportDraft(
 function withLeftOutNow(
   db: Database,
   objectId: string,
-  period: Period,
+  bill: Partial<SentPeriod> & Period,
   lines: ReportLine[],
 ): ReportLine[] {
   const charges = lines.filter(isFromEarlier);
-  if (charges.length === 0 || isEarlierMadeAnew(db, objectId, period)) return lines;
-  const {then, now} = leftOut(db, objectId, period);
-  const [stood, stands] = [then, now].map(left => {
-    const earlier = left.map(({line}) => line);
-    return chargedOf(earlier, charges).by;
-  });
+  if (charges.length === 0 || isEarlierMadeAnew(db, objectId, bill)) return lines;
+  const {then, now} = leftOut(db, objectId, bill);
+  const renamed = inRoomsNow(db, objectId, bill, charges, now);
+  const [stood, stands] = [[then, charges] as const, [now, renamed] as const].map(
+    ([left, charges]) => {
+      const earlier = left.map(({line}) => line);
+      const {by} = chargedOf(earlier, charges);
+      return charges.map(line => by.get(line) ?? 0);
+    },
+  );
   return lines.flatMap(line => {
     if (!isFromEarlier(line)) return line;
-    const left = stands!.get(line) ?? 0;
+    const at = charges.indexOf(line);
+    const left = stands![at]!;
     // A typed quantity may be more than was left out.
-    const isLess = left < (line.is_adjusted ? (stood!.get(line) ?? 0) : line.qty_billed);
+    const isLess = left < (line.is_adjusted ? stood![at]! : line.qty_billed);
     if (!isLess) return line;
     return left > 0 ? {...line, qty_billed: left} : [];
   });
@@ -114,6 +124,24 @@ const isEarlierMadeAnew = (db: Database, objectId: string, {from}: Period): bool
     .where(and(isLiveReportOf(objectId), isNull(reports.sent_at), lt(reports.period_to, from)))
     .all()
     .some(days => !overlappingReport(db, objectId, days));
+
+/** The lines of a bill, those of an earlier room by the name that it has today. */
+function inRoomsNow(
+  db: Database,
+  objectId: string,
+  {id, from}: Partial<SentPeriod> & Period,
+  lines: readonly ReportLine[],
+  left: readonly LeftOut[],
+): readonly ReportLine[] {
+  const isGone = (line: ReportLine) =>
+    isFromEarlier(line) && left.every(one => !isSamePlace(line, one.line));
+  const gone = lines.filter(isGone);
+  const at = gone.length > 0 && id && linesStoredAt(db, id);
+  if (!at) return lines;
+  const period = {from: FIRST_DAY, to: dayFrom(from, -1)};
+  const named = inRoomsOfToday(db, gone, {objectId, period, at});
+  return lines.map(line => named[gone.indexOf(line)] ?? line);
+}
 
 export interface LeftOut {
   bill: SentPeriod;
@@ -139,7 +167,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       const isAgreed = coveredByOwnLines(lines).includes('work');
       const left = linesTakenOut(read(bill.id, lines));
       return [
-        ...stillLeft(before, lines),
+        ...stillLeft(before, inRoomsNow(db, objectId, bill, lines, before)),
         ...left.map(line => ({bill, line: asLeftOut(line), isAgreed})),
       ];
     }, []);
@@ -163,10 +191,9 @@ function ofRecords(
   objectId: string,
   period: Period,
   workRows: readonly FactRow[],
-  reportId?: string,
+  id?: string,
   unsaved?: UnsavedEdits,
 ): DraftLines {
-  const id = reportId ?? reportsOfDays(db, objectId, period)[0]?.id;
   const isSent =
     id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
   const storedAt = id && linesStoredAt(db, id);
