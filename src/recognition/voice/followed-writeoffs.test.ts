@@ -143,6 +143,19 @@ test.each<[string, used: [qty: number, more: object][], written: string[]]>([
   }
 });
 
+test.each([
+  ['Труба канализационная 110 мм', 2, '31.5'],
+  ['Труба ППР 25 мм', 30, null],
+])('«%s», %i m of it, leaves of the norm’s pipe %s', (name, qty, left) => {
+  const {db, deps, socket, material, dictate} = openToldDays();
+  const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
+  const pipe = material({name: 'Труба ППР 20 мм'});
+  upsertNorm(db, {work_type_id, material_id: pipe, qty_per_unit: 1.05}, deps);
+  const {start} = dictate('2026-03-10T17:00:00.000Z', [[socket, 30]], [[material({name}), qty]])();
+  const byNorm = start.writeoffs.find(({normOf}) => normOf === pipe);
+  expect(byNorm?.qty.replace(',', '.') ?? null).toBe(left);
+});
+
 describe('what a day takes in place of a norm’s material', () => {
   const openNormed = () => {
     const books = openToldDays();
