@@ -395,6 +395,25 @@ test.each([
   expect(correct(18, 20)[1].is).toMatchObject({qty: 18, price: right});
 });
 
+test('a room that was measured anew is corrected in each work of that figure, booked or not', () => {
+  const {db, deps, socket, breaker, dictate, book} = openToldDays();
+  const room = {room: 'зал'};
+  dictate('2026-03-08T10:00:00.000Z', [[socket, 2], [breaker, 30]], [], room)(); // prettier-ignore
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 30], [breaker, 30]], [], room)()); // prettier-ignore
+  const wrong = {work_match: null, is_correction: true, was_qty: 30};
+  const day = dictate('2026-03-10T10:00:00.000Z', [['', 26, wrong]], [], room)();
+  const line = day.start.items[0]!;
+  const isMore = [11, 12, 13].map(hour => {
+    const {known} = toldBefore(db, day, line);
+    const told = known[0]!;
+    deps.at(`2026-03-10T${hour}:00:00.000Z`);
+    if (told.waiting) correctDraft(db, line, told, deps);
+    else save(db, openOutput(db, formToCorrect(db, line, told, deps).params, '2026-03-10')!, deps);
+    return goesOn(told, known);
+  });
+  expect(isMore).toEqual([true, true, false]);
+});
+
 test('what was not done or used at all leaves its draft, which can be booked', () => {
   const {db, deps, socket, breaker, cable, tape, dictate, book} = openToldDays();
   const works: Told = [[socket, 12], [breaker, 3]]; // prettier-ignore

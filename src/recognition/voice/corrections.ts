@@ -272,21 +272,22 @@ export function mayBeObjectPrice(
 }
 
 /**
- * The same correction goes on to other records: a room that took several days has one price, and a day that was on
- * another object, or in another room, may have several.
+ * The same correction goes on to other records: a room that took several days has one price, a day that was on another
+ * object, or in another room, may have several, and a room that was measured anew has each of its works.
  */
 export const goesOn = (told: ToldBefore, known: readonly ToldBefore[]): boolean => {
-  const {is, line, object_id, room, day, price, likelihood} = told;
+  const {is, line, object_id, room, day, qty, price, likelihood, work} = told;
   const isPlace = Object.keys(rightPlace(told)).length > 0;
   const isPrice = Boolean(room) && price !== is.price;
   const others = known.filter(one => one.line !== line && one.object_id === object_id);
-  return (
-    told.qty === is.qty &&
-    others.some(
-      one =>
-        (isPrice && one.price === price && isSameRoom(one.room, room)) ||
-        (isPlace && one.day === day && one.likelihood === likelihood),
-    )
+  if (qty !== is.qty) {
+    const isRoom = Boolean(work && room);
+    return isRoom && others.some(one => one.qty === qty && isSameRoom(one.room, room));
+  }
+  return others.some(
+    one =>
+      (isPrice && one.price === price && isSameRoom(one.room, room)) ||
+      (isPlace && one.day === day && one.likelihood === likelihood),
   );
 };
 
