@@ -1,15 +1,11 @@
 import type {Quantity} from './quantity';
 import {isAboutSame, roundQty} from './quantity';
+import {lineTitle} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {placeKey} from './report-lines-typed';
 
 // A room that isn't finished is left out of a bill, and charged in a later one, by lines of which the days of that one
 // have no record.
-
-/** A bill has the same work in several rooms. */
-export function lineTitle({zone, name}: {zone?: string | null; name: string}): string {
-  return zone ? `${zone} · ${name}` : name;
-}
 
 /** What was left out of an earlier bill, as a later one charges it. */
 export function asLeftOut({price_base: _, retired: _retired, ...line}: ReportLine): ReportLine {
@@ -45,7 +41,9 @@ export function chargedOf(left: readonly ReportLine[], later: readonly ReportLin
   // Of the paint of two rooms, that of the one with just as much.
   const isVery = (charge: ReportLine, line: ReportLine) =>
     isSamePlace(charge, line) && beyond(charge) === line.qty_billed;
-  for (const isMeant of [isVery, isSamePlace, isSameWork]) {
+  const isElsewhere = (charge: ReportLine, line: ReportLine) =>
+    isSameWork(charge, line) && !left.some(other => isSamePlace(charge, other));
+  for (const isMeant of [isVery, isSamePlace, isElsewhere]) {
     for (const charge of charges) {
       for (const [i, line] of left.entries()) {
         const before = by.get(charge) ?? 0;

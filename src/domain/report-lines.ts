@@ -275,6 +275,11 @@ export function sectionTotals(
   };
 }
 
+/** A bill has the same work in several rooms. */
+export function lineTitle({zone, name}: {zone?: string | null; name: string}): string {
+  return zone ? `${zone} · ${name}` : name;
+}
+
 function billedRow(line: ReportLine): ReportRow {
   const {name, unit, qty_billed: qty, price_billed: price} = line;
   const row = {name, unit, qty, price, amount: lineAmount(qty, price)};
@@ -290,7 +295,13 @@ function billedRow(line: ReportLine): ReportRow {
 export function applyReportLines(model: ReportModel, lines: readonly ReportLine[]): ReportModel {
   const named = lines.filter(isNamedOnBill);
   const isCharge = ({kind, zone}: ReportLine) => kind === 'extra' && !customerZone(zone);
-  const recorded = named.filter(line => !isCharge(line)).map(billedRow);
+  const own = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
+  const isWhole = own.length > 0 && own.every(({zone}) => !customerZone(zone));
+  // A bill that isn't split by rooms only names those which earlier ones have left out.
+  const inRooms = isWhole
+    ? named.map(line => ({...line, name: lineTitle(line), zone: undefined}))
+    : named;
+  const recorded = inRooms.filter(line => !isCharge(line)).map(billedRow);
   const zones = reportZones(recorded);
   const rows = zones
     ? [
@@ -298,7 +309,7 @@ export function applyReportLines(model: ReportModel, lines: readonly ReportLine[
         ...named.filter(isCharge).map(billedRow),
         ...recorded.filter(row => row.section === 'material'),
       ]
-    : named.map(billedRow);
+    : inRooms.map(billedRow);
   return {...model, rows, total: sumKopecks(rows.map(row => row.amount))};
 }
 

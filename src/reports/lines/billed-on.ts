@@ -1,6 +1,14 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
-import {coveredByOwnLines, customerZone, isFromEarlier, isWithin, NO_ZONE, roomKey} from '#/domain';
+import {
+  coveredByOwnLines,
+  customerZone,
+  isFromEarlier,
+  isWithin,
+  lineTitle,
+  NO_ZONE,
+  roomKey,
+} from '#/domain';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {sentPeriods} from '#/reports/records/records';
@@ -24,9 +32,11 @@ export function billedOn(db: Database, outputId: string): string | null {
     kind === 'work' && types.has(source_id ?? '') && (!zone || roomKey(zone) === room);
   const own = lines.filter(isOfRecord);
   if (own.length === 0 || own.some(line => line.qty_billed > 0)) return day;
-  const later = sent.find(
-    ({id, from}) =>
-      from > day && storedLines(db, id).some(line => isFromEarlier(line) && isOfRecord(line)),
-  );
+  // Older bills have a charge of that name.
+  const isCharged = (line: ReportLine) =>
+    line.kind === 'extra'
+      ? own.some(left => lineTitle(left) === line.name)
+      : isFromEarlier(line) && isOfRecord(line);
+  const later = sent.find(({id, from}) => from > day && storedLines(db, id).some(isCharged));
   return later?.from ?? null;
 }

@@ -1,6 +1,13 @@
 import {expect, it} from 'vitest';
 import type {Period} from '#/domain';
-import {applyReportLines, chargedOf, factLines, markAdjusted, reportZones} from '#/domain';
+import {
+  applyReportLines,
+  chargedOf,
+  extraLine,
+  factLines,
+  markAdjusted,
+  reportZones,
+} from '#/domain';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createReport, liveReport, setReportSplitZones} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
@@ -18,10 +25,10 @@ const [FIRST, SECOND, THIRD] = [
 ] as const;
 
 /** Plaster in three rooms, of which only the hall was billed; the second bill charges what was painted since, and the rest. */
-function openWaitingRooms() {
+function openWaitingRooms(study = 36) {
   const {db, deps, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
   const plaster = priced('Штукатурка', 600_00, 'м²');
-  const rooms = {Зал: 30, Спальня: 38, Кабинет: 36};
+  const rooms = {Зал: 30, Спальня: 38, Кабинет: study};
   const recorded = new Map(
     Object.entries(rooms).map(([note, qty]) => [note, work(plaster, qty, FIRST.from, {note})]),
   );
@@ -87,12 +94,20 @@ it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
 });
 
 it('a bill that charges a room which had waited shows it with the work of its own days', () => {
-  const {db, site, withRooms} = openWaitingRooms();
+  const {db, site, left, withRooms} = openWaitingRooms();
   const model = getReportModel(db, site, SECOND, '', null, {zones: true});
   const zones = reportZones(applyReportLines(model, withRooms()).rows)!;
   expect(zones.map(({title, subtotal}) => [title, subtotal])).toEqual([
     ['Спальня', 36_100_00],
     ['Кабинет', 21_600_00],
+  ]);
+  const whole = factLines(workRows(db, site, SECOND, {zones: false}));
+  const {rows} = applyReportLines(model, [...whole, ...left(SECOND)]);
+  expect(reportZones(rows)).toBeNull();
+  expect(rows.map(({name}) => name).sort()).toEqual([
+    'Кабинет · Штукатурка',
+    'Покраска',
+    'Спальня · Штукатурка',
   ]);
 });
 
@@ -141,17 +156,18 @@ it('of the paint of two rooms, that of the one which was billed is gone', () => 
   expect(chargedOf([bedroom!, study!], [{...bedroom!, qty_billed: 30}]).rest).toEqual([8, 36]);
 });
 
-it.each<[string, (rooms: Rooms) => void, now: number]>([
-  ['a lower measure', ({correct}) => correct('Спальня', {qty: 20}), 25_300_00],
-  ['a room of another customer', ({remove}) => remove('Спальня'), 13_300_00],
-])('a room that was billed stands for no other that waits: %s', (_, change, now) => {
-  const rooms = openWaitingRooms();
+it.each<[string, study: number, (rooms: Rooms) => void, now: number]>([
+  ['a lower measure', 36, ({correct}) => correct('Спальня', {qty: 20}), 25_300_00],
+  ['that of a room as large', 38, ({correct}) => correct('Спальня', {qty: 20}), 25_300_00],
+  ['a room of another customer', 36, ({remove}) => remove('Спальня'), 13_300_00],
+])('a room that was billed stands for no other that waits: %s', (_, study, change, now) => {
+  const rooms = openWaitingRooms(study);
   const {db, site, bill, left} = rooms;
   const bedroom = left(SECOND).filter(({zone}) => zone === 'Спальня');
   const second = bill(SECOND, [...startLines(db, site, SECOND), ...bedroom]);
   change(rooms);
   expect(changedReports(db, site)).toMatchObject([{id: second, now}]);
-  expect(rooms.offered(THIRD)).toEqual([['Кабинет', 36]]);
+  expect(rooms.offered(THIRD)).toEqual([['Кабинет', study]]);
 });
 
 it('a bill keeps the rooms of an earlier one that was taken back until that goes out again', () => {
@@ -193,4 +209,10 @@ it.each([false, true])('a typed quantity follows its record beside rooms of earl
   painted(7, 'Зал');
   // The record was corrected to what is billed, and more was done since.
   expect(linesAnew(db, liveReport(db, second))[0]).toMatchObject({qty_fact: 97, qty_billed: 97});
+});
+
+it('a room that an older bill charges by a line of its own is in that bill', () => {
+  const {bill, billedOn} = openWaitingRooms();
+  bill(SECOND, [extraLine('Спальня · Штукатурка', 'м²', 38, 600_00)]);
+  expect(['Спальня', 'Кабинет'].map(billedOn)).toEqual([SECOND.from, null]);
 });
