@@ -146,13 +146,9 @@ export function reportPeriod(session: ReportSession, today: string): Period | nu
 
 /** The report as the customer gets it. */
 export function billedModel(session: ReportSession): ReportModel | null {
-  const {model, basis, lines, includeMaterials, intro} = session;
+  const {model, lines, includeMaterials, intro} = session;
   if (!model) return null;
-  // What an earlier bill has left out keeps its room in a bill that names none.
-  const shown = billedLines(session).map(line =>
-    basis?.zones ? line : {...line, zone: undefined},
-  );
-  const billed = applyReportLines(model, shown);
+  const billed = applyReportLines(model, billedLines(session));
   return {
     ...billed,
     rows: joinAlike(billed.rows),
