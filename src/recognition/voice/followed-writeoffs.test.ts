@@ -186,6 +186,28 @@ describe('what a day takes in place of a norm’s material', () => {
     ]);
   });
 
+  it('is of the other rooms only where one of them was named with its own', () => {
+    const {db, socket, cable, brought, dictate, book} = openNormed();
+    const thick = brought('Кабель ВВГ 3х2,5', null);
+    const works: Told = [[socket, 20, {room: 'Кухня'}], [socket, 10, {room: 'Зал'}], [socket, 5, {room: 'Холл'}]]; // prettier-ignore
+    for (const card of [thick, cable]) {
+      const day = dictate('2026-03-10T17:00:00.000Z', works, [[card, 24, {...NAMED, room: 'кухня'}]]); // prettier-ignore
+      book(day());
+    }
+    const {material_id, qty} = writeoffs;
+    const used = db.select({note: outputs.note, material_id, qty}).from(writeoffs);
+    const rest = [
+      {note: 'Зал', material_id: cable, qty: 10},
+      {note: 'Холл', material_id: cable, qty: 5},
+    ];
+    expect(used.innerJoin(outputs, eq(outputs.id, writeoffs.output_id)).all()).toEqual([
+      {note: 'Кухня', material_id: thick, qty: 24},
+      ...rest,
+      {note: 'Кухня', material_id: cable, qty: 24},
+      ...rest,
+    ]);
+  });
+
   it('is nothing that he has named besides', () => {
     const {socket, cable, brought, dictate, book} = openNormed();
     const frame = brought('Рамка', null);

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {mapById, namesOf, qtyOn, roundQty, totalQty} from '#/domain';
+import {inAnySize, mapById, namesOf, qtyOn, roundQty, totalQty} from '#/domain';
 import type {ToldWorks} from '#/ledger/jobs/voice-output-result';
 import {takenInstead} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
@@ -42,6 +42,14 @@ export function shareMaterial(
     });
     return new Map(norms);
   });
+  // What was named with its room is all that it took of the kind: the rest by norm is of the other rooms.
+  const named = told.flatMap(line => (line.part === undefined ? [] : {...line, part: line.part}));
+  for (const {material_id: id, part} of named) {
+    const own = asked[part]!;
+    const card = cards.get(id);
+    const like = [...own.keys()].flatMap(norm => cards.get(norm) ?? []);
+    for (const norm of card ? inAnySize(card.name, like) : []) own.delete(norm.id);
+  }
   const byNorm = new Set(asked.flatMap(norms => [...norms.keys()]));
   const works = pricedWorks(db, objectId);
   const unclear: string[] = [];
@@ -57,7 +65,7 @@ export function shareMaterial(
     return first;
   };
   for (const {material_id: id, part, qty} of told) {
-    if (byNorm.has(id)) continue;
+    if (part === undefined && byNorm.has(id)) continue;
     const own = asked[part ?? likest(id)];
     own?.set(id, roundQty((own.get(id) ?? 0) + qty));
   }
