@@ -77,7 +77,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const openRecord = (told: ToldBefore, isAll?: boolean) => {
     const others = isAll && !('material_id' in line) ? goesAlong(db, dictation, told) : [];
     const {to, params} = formToCorrect(db, line, told, seedDeps, isAll);
-    const lines = goesOn(told, known) ? [] : [...others, line];
+    const lines = goesOn(told, known, isWhole) ? [] : [...others, line];
     for (const one of lines) {
       onChange(one.key, {corrects: {...one.corrects, record: params.editId, to}});
     }
@@ -91,7 +91,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
       router.push({pathname: '/confirm/voice/[id]', params: {id: told.id}});
     } else if (told?.waiting) {
       correctDraft(db, line, told, seedDeps);
-      if (!goesOn(told, known)) setDone();
+      if (!goesOn(told, known, isWhole)) setDone();
     } else if (told) {
       openRecord(told);
     }

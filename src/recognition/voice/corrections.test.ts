@@ -41,7 +41,14 @@ import {
   toldBefore,
 } from './corrections';
 import {meantAgain, openDictation, storeDraft} from './dictation';
-import {changedLine, changedWork, isDoneElsewhere, leadsToRecord, mainButton} from './draft';
+import {
+  changedLine,
+  changedWork,
+  isDoneElsewhere,
+  isWholeRecord,
+  leadsToRecord,
+  mainButton,
+} from './draft';
 
 /** The form as it opens. */
 function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {
@@ -395,23 +402,26 @@ test.each([
   expect(correct(18, 20)[1].is).toMatchObject({qty: 18, price: right});
 });
 
-test('a room that was measured anew is corrected in each work of that figure, booked or not', () => {
+test.each<[string, qty: number, wrong: object, isMore: boolean[]]>([
+  ['was measured anew, in each work of that figure', 26, {was_qty: 30}, [true, true, false]],
+  ['has another name, on each of its days', 0, {was_room: 'зал', room: 'холл'}, [true, false]],
+])('a room is corrected that %s', (_, qty, wrong, isMore) => {
   const {db, deps, socket, breaker, dictate, book} = openToldDays();
   const room = {room: 'зал'};
-  dictate('2026-03-08T10:00:00.000Z', [[socket, 2], [breaker, 30]], [], room)(); // prettier-ignore
+  book(dictate('2026-03-08T10:00:00.000Z', [[socket, 2], [breaker, 30]], [], room)()); // prettier-ignore
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 30], [breaker, 30]], [], room)()); // prettier-ignore
-  const wrong = {work_match: null, is_correction: true, was_qty: 30};
-  const day = dictate('2026-03-10T10:00:00.000Z', [['', 26, wrong]], [], room)();
+  const told = {work_match: null, is_correction: true, ...room, ...wrong};
+  const day = dictate('2026-03-10T10:00:00.000Z', [['', qty, told]], [])();
   const line = day.start.items[0]!;
-  const isMore = [11, 12, 13].map(hour => {
+  const goes = isMore.map((_, hour) => {
     const {known} = toldBefore(db, day, line);
-    const told = known[0]!;
-    deps.at(`2026-03-10T${hour}:00:00.000Z`);
-    if (told.waiting) correctDraft(db, line, told, deps);
-    else save(db, openOutput(db, formToCorrect(db, line, told, deps).params, '2026-03-10')!, deps);
-    return goesOn(told, known);
+    deps.at(`2026-03-10T1${hour}:00:00.000Z`);
+    const {params} = formToCorrect(db, line, known[0]!, deps);
+    save(db, openOutput(db, params, '2026-03-10')!, deps);
+    return goesOn(known[0]!, known, isWholeRecord(line));
   });
-  expect(isMore).toEqual([true, true, false]);
+  expect(goes).toEqual(isMore);
+  expect(toldBefore(db, day, line).known).toEqual([]);
 });
 
 test('what was not done or used at all leaves its draft, which can be booked', () => {

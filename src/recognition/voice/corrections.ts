@@ -273,21 +273,25 @@ export function mayBeObjectPrice(
 
 /**
  * The same correction goes on to other records: a room that took several days has one price, a day that was on another
- * object, or in another room, may have several, and a room that was measured anew has each of its works.
+ * object, or in another room, may have several. A room that was measured anew has each of its works, and one that had a
+ * wrong name all its records.
  */
-export const goesOn = (told: ToldBefore, known: readonly ToldBefore[]): boolean => {
+export const goesOn = (
+  told: ToldBefore,
+  known: readonly ToldBefore[],
+  isWhole = false,
+): boolean => {
   const {is, line, object_id, room, day, qty, price, likelihood, work} = told;
   const isPlace = Object.keys(rightPlace(told)).length > 0;
-  const isPrice = Boolean(room) && price !== is.price;
+  const isPrice = price !== is.price;
   const others = known.filter(one => one.line !== line && one.object_id === object_id);
-  if (qty !== is.qty) {
-    const isRoom = Boolean(work && room);
-    return isRoom && others.some(one => one.qty === qty && isSameRoom(one.room, room));
-  }
-  return others.some(
-    one =>
-      (isPrice && one.price === price && isSameRoom(one.room, room)) ||
-      (isPlace && one.day === day && one.likelihood === likelihood),
+  const ofRoom = others.filter(one => room && isSameRoom(one.room, room));
+  if (qty !== is.qty) return Boolean(work) && ofRoom.some(one => one.qty === qty);
+  const isSameCase = (one: ToldBefore) =>
+    one.likelihood === likelihood &&
+    (one.day === day || (isWhole && is.room !== room && ofRoom.includes(one)));
+  return (
+    (isPrice && ofRoom.some(one => one.price === price)) || (isPlace && others.some(isSameCase))
   );
 };
 
