@@ -258,7 +258,8 @@ export function coveredByOwnLines(bill: readonly LineFigures[]): readonly Report
 
 /** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */
 export function chargedWithoutRecords(lines: readonly ReportLine[]): Money {
-  return hasOwnCharges(lines) && lines.every(line => line.qty_fact === 0)
+  // Work without a record here has one in the days of an earlier bill.
+  return hasOwnCharges(lines) && lines.every(line => line.qty_fact === 0 && line.kind !== 'work')
     ? reportTotals(lines).billed
     : 0;
 }

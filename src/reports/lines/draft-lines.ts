@@ -96,7 +96,8 @@ function withLeftOutNow(
 ): ReportLine[] {
   const charges = lines.filter(isFromEarlier);
   if (charges.length === 0 || isEarlierMadeAnew(db, objectId, bill)) return lines;
-  const {then, now} = leftOut(db, objectId, bill);
+  const {then, now, isComing} = leftOut(db, objectId, bill);
+  if (isComing) return lines;
   const renamed = inRoomsNow(db, objectId, bill, charges, now);
   const [stood, stands] = [[then, charges] as const, [now, renamed] as const].map(
     ([left, charges]) => {
@@ -119,11 +120,14 @@ function withLeftOutNow(
 /** Whether a bill of days before was taken back: what it leaves out is told once it goes out again. */
 const isEarlierMadeAnew = (db: Database, objectId: string, {from}: Period): boolean =>
   db
-    .select({from: reports.period_from, to: reports.period_to})
+    .select({id: reports.id, from: reports.period_from, to: reports.period_to})
     .from(reports)
     .where(and(isLiveReportOf(objectId), isNull(reports.sent_at), lt(reports.period_to, from)))
     .all()
-    .some(days => !overlappingReport(db, objectId, days));
+    .some(
+      ({id, ...days}) =>
+        linesTakenOut(storedLines(db, id)).length > 0 && !overlappingReport(db, objectId, days),
+    );
 
 /** The lines of a bill, those of an earlier room by the name that it has today. */
 function inRoomsNow(
@@ -175,7 +179,8 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   // Making a bill anew takes long, and of most all was charged since.
   const open = new Set(then.map(({bill}) => bill.id));
   const now = leftBy((id, stored) => (open.has(id) ? linesOfRecords(db, id) : stored));
-  return {then, now};
+  // Another device's bill may be here before its lines.
+  return {then, now, isComing: bills.some(({lines}) => lines.length === 0)};
 }
 
 /** Those that the report of this id would have if it were made anew. */

@@ -1,8 +1,11 @@
+import {eq} from 'drizzle-orm';
 import {expect, it} from 'vitest';
+import {reportLines} from '#/db/schema/records';
 import type {Period} from '#/domain';
 import {
   applyReportLines,
   chargedOf,
+  chargedWithoutRecords,
   extraLine,
   factLines,
   markAdjusted,
@@ -170,6 +173,13 @@ it.each<[string, study: number, (rooms: Rooms) => void, now: number]>([
   expect(rooms.offered(THIRD)).toEqual([['Кабинет', study]]);
 });
 
+it('a bill keeps the rooms of an earlier one whose lines have yet to arrive', () => {
+  const {db, site, bill, first, withRooms} = openWaitingRooms();
+  bill(SECOND, withRooms());
+  db.delete(reportLines).where(eq(reportLines.report_id, first)).run();
+  expect(changedReports(db, site)).toEqual([]);
+});
+
 it('a bill keeps the rooms of an earlier one that was taken back until that goes out again', () => {
   const {db, deps, site, bill, first, withRooms, sendFirst} = openWaitingRooms();
   const second = bill(SECOND, withRooms());
@@ -215,4 +225,12 @@ it('a room that an older bill charges by a line of its own is in that bill', () 
   const {bill, billedOn} = openWaitingRooms();
   bill(SECOND, [extraLine('Спальня · Штукатурка', 'м²', 38, 600_00)]);
   expect(['Спальня', 'Кабинет'].map(billedOn)).toEqual([SECOND.from, null]);
+});
+
+it('a charge beside rooms of earlier days is no price for work that has yet to be recorded', () => {
+  const {left} = openWaitingRooms();
+  const rubbish = extraLine('Вывоз мусора', 'усл', 1, 3_000_00);
+  expect([[], left(SECOND)].map(rooms => chargedWithoutRecords([...rooms, rubbish]))).toEqual([
+    3_000_00, 0,
+  ]);
 });
