@@ -1,6 +1,7 @@
 import type {ReportLine} from '#/domain';
 import {
   formatRub,
+  isFromEarlier,
   kopecksToInput,
   lineAmount,
   markAdjusted,
@@ -64,7 +65,8 @@ export function lineControls(line: ReportLine, percent: number, out: boolean): L
 }
 
 function ownPrice(line: ReportLine, percent: number): LineControls['ownPrice'] {
-  if (!line.price_overridden || line.kind === 'extra' || line.reusable) return null;
+  const hasMarkup = line.kind !== 'extra' && !line.reusable && !isFromEarlier(line);
+  if (!line.price_overridden || !hasMarkup) return null;
   if (markupBase(line) === 0) {
     return {
       note: 'Своя цена. Наценку считать не от чего: материал списан по 0 ₽ - цена только вручную.',

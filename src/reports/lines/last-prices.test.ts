@@ -5,7 +5,7 @@ import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
-import {startLines} from './draft-lines';
+import {leftOutBefore, startLines} from './draft-lines';
 import {atLastPrices, lastBilledWork} from './last-prices';
 
 const at = (price: number) => (line: ReportLine) => overrideLinePrice(line, price);
@@ -17,9 +17,9 @@ function openTiling(agree: (line: ReportLine) => ReportLine) {
   const books = openReportBooks();
   const {db, deps, site, priced, work} = books;
   const tiles = priced('Укладка плитки', 1_500_00, 'м²');
-  const bill = (day: string, change = asListed) => {
+  const bill = (day: string, change = asListed, earlier: ReportLine[] = []) => {
     const period = {from: day, to: day};
-    const lines = startLines(db, site, period).map(change);
+    const lines = [...startLines(db, site, period).map(change), ...earlier];
     const id = createReport(db, site, () => lines, deps, period);
     sendReport(db, id, {period, lines, format: 'pdf'}, deps);
   };
@@ -46,6 +46,18 @@ it('offers the price that was agreed in an earlier bill, and asks no more once i
   expect(found?.lines).toMatchObject([{qty_billed: 6, price_billed: 2_000_00}]);
   createReport(db, site, () => found!.lines, deps, {from: '2026-03-03', to: '2026-03-03'});
   expect(next()).toMatchObject({lines: found!.lines, found: null});
+});
+
+it('offers it also after a bill that only charges a room which the first had left out', () => {
+  const agreed = (line: ReportLine) => (line.zone === 'Холл' ? {...line, qty_billed: 0} : line);
+  const {db, site, priced, work, tiles, bill, next} = openTiling(line =>
+    agreed(at(2_000_00)(line)),
+  );
+  work(priced('Розетка', 350_00), 3, '2026-03-02');
+  const left = leftOutBefore(db, site, {from: '2026-03-02'}).map(({line}) => line);
+  bill('2026-03-02', asListed, left);
+  work(tiles, 6, '2026-03-03', {note: 'Санузел'});
+  expect(next().found?.lines).toMatchObject([{qty_billed: 6, price_billed: 2_000_00}]);
 });
 
 it.each<[string, (line: ReportLine) => ReportLine, number | null]>([

@@ -8,7 +8,9 @@ import {storedLines} from './draft-lines';
 export function lastBilledWork(db: Database, objectId: string, {from}: Period): ReportLine[] {
   const earlier = sentPeriods(db, objectId).filter(({to}) => to < from);
   const works = earlier.flatMap(({id}) => {
-    const billed = storedLines(db, id).filter(line => line.kind === 'work' && line.qty_billed > 0);
+    const billed = storedLines(db, id).filter(
+      ({kind, qty_fact, qty_billed}) => kind === 'work' && qty_fact > 0 && qty_billed > 0,
+    );
     return [...groupBy(billed, line => line.source_id)];
   });
   return [...new Map(works).values()].flat();
