@@ -487,10 +487,10 @@ test('switches that were told as one work with the sockets are a part that only 
     book(dictate('2026-03-09T10:00:00.000Z', [[work, qty]], [], {}, object)());
   tell(socket, 10);
   tell(priced(garage, 500_00, workType('Светильник')), 4, garage);
-  const told: Told = [[socket, 5, {is_correction: true, was_qty: 4}]];
+  const told: Told = [[socket, 5, {is_correction: true, was_qty: 4, room: 'Кухня'}]];
   const day = dictate('2026-03-10T17:00:00.000Z', told, [], {site: 'Дом'})();
   const {known} = toldBefore(db, day, day.start.items[0]!);
-  expect(known).toMatchObject([{object: 'Дом', qty: 10, is: {qty: 10}}]);
+  expect(known).toMatchObject([{object: 'Дом', qty: 10, is: {qty: 10, room: null}}]);
 });
 
 test('a record that has a work twice is corrected in the line that he means', () => {

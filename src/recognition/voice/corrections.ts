@@ -148,6 +148,7 @@ function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   const isPart = was !== null && !isMaterial && sums.every(sum => was < sum);
   return {
     hasFigure,
+    isPart,
     right: isPart ? one.qty : roundQty(one.qty + qty - nearest(was ?? qty, mayBe)),
     // What the total has more belongs to the last day.
     isLast: isTotal && ofDays.every(other => latest(other) <= latest(one)),
@@ -158,7 +159,7 @@ function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
 function asSaid(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   const {was, spoken, inBooks, right} = said;
   const figure = rightQty(one, told, said);
-  const isSame = said.qty === 0 ? was === null : figure.right === one.qty;
+  const isSame = said.qty === 0 ? was === null : figure.right === one.qty && !figure.isPart;
   const isOtherRoomRight = Boolean(right.room) && !isSameRoom(one.room, right.room);
   // Where no figure is wrong, the room was. Where that is right, too, none of it was done.
   const isMoved = isOtherRoomRight && (said.isRoomWrong || (isSame && said.isRoomMeant));
