@@ -729,6 +729,22 @@ test.each([
   expect([wo[cable], wo[tape]]).toEqual([right.sockets, right.boxes]);
 });
 
+test('as many sockets of another room stay when those of one are corrected in a draft', () => {
+  const {db, deps, socket, cable, dictate} = openToldDays();
+  const inRooms: Told = ['Кухня', 'Зал'].map(room => [socket, 10, {room}]);
+  const used = inRooms.map(([, qty, more]): Told[0] => [cable, qty, more]);
+  const before = dictate('2026-03-09T17:00:00.000Z', inRooms, used)();
+  const wrong = {is_correction: true, was_qty: 10, room: 'Кухня'};
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 8, wrong]], [])();
+  const [line] = day.start.items;
+  correctDraft(db, line!, toldBefore(db, day, line!).clear!, deps);
+  const {items, writeoffs} = openDictation(db, before.job.id)!.start;
+  expect([items, writeoffs].map(lines => lines.map(({qty}) => qty))).toEqual([
+    ['8', '10'],
+    ['8', '10'],
+  ]);
+});
+
 test('of two parts that were put in as one work, only the corrected one follows it', () => {
   const {db, deps, socket, cable, tape, dictate, book} = openToldDays();
   const parts: Told = [

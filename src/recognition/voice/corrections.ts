@@ -426,7 +426,8 @@ export function correctDraft(
   // What was not done at all would be refused with an empty volume.
   const isLeft = (line: ToldLine) => is.qty > 0 || line.key !== key;
   const isMaterial = 'material_id' in waiting;
-  const used = new Map(toldMaterial(start).map(one => [one.key, correctedQty(one)]));
+  const usedThere = toldMaterial(start).filter(one => !isOtherRoom(one.room, room));
+  const used = new Map(usedThere.map(one => [one.key, correctedQty(one)]));
   const along = isMaterial ? [key] : toldAlong(told.result, line, before, (_, at) => used.get(at));
   const worked = isMaterial
     ? start
