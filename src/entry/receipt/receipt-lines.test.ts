@@ -221,7 +221,8 @@ test.each<[string, unit: string, card: string, Partial<ReceiptItem>, [qty: strin
 
 test.each([
   ['epoxy for cement grout', 'Затирка эпоксидная 2,5 кг', 4300_00, false],
-  ['another cement grout', 'Затирка серая 2 кг', 800_00, true],
+  ['grout of another kind', 'Затирка силиконовая 2 кг', 1800_00, false],
+  ['another cement grout', 'Затирка серая 2 кг', 1300_00, true],
   ['grout of no known weight', 'Затирка эпоксидная', 4300_00, true],
 ])('%s may be the grout there is, by its price: %s', (_, name, price, isOffered) => {
   const card = {id: 'grout', name: 'Затирка', unit: 'кг', avg_price: 348_00};

@@ -18,6 +18,7 @@ import {
   normalizeName,
   packSize,
   parseQty,
+  priceDeviation,
   roundQty,
   sumKopecks,
   unitsAgree,
@@ -288,11 +289,12 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   return {...line, ...spread(line, qty), countedIn: unit, perPack, packs: line.qty};
 }
 
-/** Whether the line's price can be that of the card: epoxy grout costs five times as much as the other. */
+/** Whether the line's price can be that of the card: a corner of a skirting costs over twice as much as one of a pipe. */
 export function canBe(line: ReceiptLine, card: Known): boolean {
   const taken = onCard(line, card.id, [card]);
-  const price = readAmount(taken.price).value ?? 0;
-  return !countsAs(unitOf(taken), card.unit) || likelyPrice(price, [card.avg_price ?? 0]) === null;
+  const prices = [readAmount(taken.price).value ?? 0, card.avg_price ?? 0];
+  const isFar = priceDeviation(Math.min(...prices), [Math.max(...prices)]) !== null;
+  return !countsAs(unitOf(taken), card.unit) || !isFar;
 }
 
 /** In which the quantity counts. */
