@@ -176,11 +176,17 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       ];
     }, []);
   const then = leftBy((_, stored) => stored);
-  // Making a bill anew takes long, and of most all was charged since.
-  const open = new Set(then.map(({bill}) => bill.id));
-  const now = leftBy((id, stored) => (open.has(id) ? linesOfRecords(db, id) : stored));
+  // Making a bill anew takes long, and of most all was charged since. One charge may be of either week in a room.
+  const open = new Set(then.map(({line}) => placeKey(line)));
+  const isOpen = (line: ReportLine) => open.has(placeKey(line));
+  const now = leftBy((id, stored) =>
+    linesTakenOut(stored).some(isOpen) ? linesOfRecords(db, id) : stored,
+  );
   // Another device's bill may be here before its lines.
-  return {then, now, isComing: bills.some(({lines}) => lines.length === 0)};
+  const isComing = bills.some(
+    ({bill, lines}) => lines.length === 0 && liveReport(db, bill.id).total_fact > 0,
+  );
+  return {then, now, isComing};
 }
 
 /** Those that the report of this id would have if it were made anew. */

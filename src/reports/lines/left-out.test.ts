@@ -163,13 +163,16 @@ it.each<[string, study: number, (rooms: Rooms) => void, now: number]>([
   ['a lower measure', 36, ({correct}) => correct('Спальня', {qty: 20}), 25_300_00],
   ['that of a room as large', 38, ({correct}) => correct('Спальня', {qty: 20}), 25_300_00],
   ['a room of another customer', 36, ({remove}) => remove('Спальня'), 13_300_00],
+  ["another customer's, as large", 38, ({remove}) => remove('Спальня'), 13_300_00],
 ])('a room that was billed stands for no other that waits: %s', (_, study, change, now) => {
   const rooms = openWaitingRooms(study);
-  const {db, site, bill, left} = rooms;
+  const {db, deps, site, bill, left} = rooms;
   const bedroom = left(SECOND).filter(({zone}) => zone === 'Спальня');
   const second = bill(SECOND, [...startLines(db, site, SECOND), ...bedroom]);
   change(rooms);
   expect(changedReports(db, site)).toMatchObject([{id: second, now}]);
+  const anew = linesAnew(db, liveReport(db, second));
+  sendReport(db, second, {period: SECOND, lines: anew, format: 'pdf'}, deps);
   expect(rooms.offered(THIRD)).toEqual([['Кабинет', study]]);
 });
 
