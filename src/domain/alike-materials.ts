@@ -2,7 +2,7 @@ import {inRussian} from './alphabet';
 import {isNumber, sizesOf, tokensOf, wordStem} from './audit-names';
 import type {CalledAlso} from './name-search';
 import {namesOf} from './name-search';
-import {normalizeUnit} from './work-units';
+import {countsAs, normalizeUnit} from './work-units';
 
 const SHORTEST_WORD = 3;
 const ADJECTIVE = /(?:[ыио]й|[ая]я|[ое]е|ые|[гкжхшщ]ие)$/;
@@ -165,6 +165,9 @@ export const inAnySize = <T extends CalledAlso>(name: string, materials: readonl
 /** Those that can be used for it: the same thing, be it of another make or size. */
 export const alikeMaterials = <T extends CalledAlso>(name: string, materials: readonly T[]): T[] =>
   matching(name, materials, isSameThing);
+
+/** What can be used for a thing that is counted in this unit: any adhesive, but no network cable for a power cable. */
+export const usableFor = (unit: string) => (countsAs('м', unit) ? inAnySize : alikeMaterials);
 
 /** The list with those first that can be used for it, and the others in their order. */
 export function likeFirst<T extends CalledAlso>(name: string, materials: readonly T[]): T[] {

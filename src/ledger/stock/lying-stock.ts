@@ -5,13 +5,13 @@ import {isOneOf} from '#/db/one-of';
 import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
 import type {Quantity, WriteoffAllocation} from '#/domain';
 import {
-  alikeMaterials,
   countsAs,
   inAnySize,
   qtyWithUnit,
   roundQty,
   similarMaterials,
   unitsAgree,
+  usableFor,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
@@ -60,8 +60,8 @@ type Card = Pick<Material, 'id' | 'name' | 'unit'>;
 interface Meant {
   /** Else all that lies there. */
   whose?: 'own' | 'customer';
-  /** Else what can be used for it: any laminate, but no network cable for a power cable. */
-  alike?: typeof alikeMaterials;
+  /** Else what can be used for it. */
+  alike?: typeof similarMaterials;
   /** When it was first brought there, at the earliest. */
   since?: string;
   /** Once some of it was written off, the user knows of it. */
@@ -73,12 +73,7 @@ export function lyingFor(
   db: Database,
   place: PlaceId,
   {id, name, unit}: Card,
-  {
-    whose,
-    alike = countsAs('м', unit) ? inAnySize : alikeMaterials,
-    since = '',
-    isUnused = false,
-  }: Meant = {},
+  {whose, alike = usableFor(unit), since = '', isUnused = false}: Meant = {},
 ) {
   const {material_id, object_id, created_at, own_qty, customer_qty} = materialStock;
   const isSpent = and(eq(writeoffs.object_id, place ?? ''), isNull(writeoffs.deleted_at));

@@ -144,15 +144,18 @@ test.each<[string, used: [qty: number, more: object][], written: string[]]>([
 });
 
 test.each([
-  ['Труба канализационная 110 мм', 2, '31.5'],
-  ['Труба ППР 25 мм', 30, null],
-])('«%s», %i m of it, leaves of the norm’s pipe %s', (name, qty, left) => {
+  ['Труба ППР 20 мм', 'Труба канализационная 110 мм', 2, '31.5'],
+  ['Труба ППР 20 мм', 'Труба ППР 25 мм', 30, null],
+  ['Клей плиточный Knauf Flex', 'Клей плиточный Ceresit CM11', 30, null],
+])('of what a norm asks for, «%s», «%s», %i of it, leaves %s', (normed, name, qty, left) => {
   const {db, deps, socket, material, dictate} = openToldDays();
   const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
-  const pipe = material({name: 'Труба ППР 20 мм'});
-  upsertNorm(db, {work_type_id, material_id: pipe, qty_per_unit: 1.05}, deps);
-  const {start} = dictate('2026-03-10T17:00:00.000Z', [[socket, 30]], [[material({name}), qty]])();
-  const byNorm = start.writeoffs.find(({normOf}) => normOf === pipe);
+  const unit = normed.startsWith('Труба') ? 'м' : 'кг';
+  const card = material({name: normed, unit});
+  upsertNorm(db, {work_type_id, material_id: card, qty_per_unit: 1.05}, deps);
+  const used: Told = [[material({name, unit}), qty, {unit}]];
+  const {start} = dictate('2026-03-10T17:00:00.000Z', [[socket, 30]], used)();
+  const byNorm = start.writeoffs.find(({normOf}) => normOf === card);
   expect(byNorm?.qty.replace(',', '.') ?? null).toBe(left);
 });
 

@@ -5,13 +5,13 @@ import type {Quantity} from '#/domain';
 import {
   alikeMaterials,
   groupBy,
-  inAnySize,
   isAboutSame,
   mapById,
   roomKey,
   roundQty,
   totalQty,
   unitsAgree,
+  usableFor,
 } from '#/domain';
 import type {TakenByNorm} from '#/ledger/output/corrected-material';
 import {normedWork, staleQtyText, takenByNorm} from '#/ledger/output/corrected-material';
@@ -76,7 +76,7 @@ function namedFor(
   });
   for (const [id, {material}] of norms) {
     if (named.has(id) || material.is_reusable) continue;
-    const like = inAnySize(material.name, besides).map(({line}) => line);
+    const like = usableFor(material.unit)(material.name, besides).map(({line}) => line);
     const taken = like.filter((line, at) => {
       return like.slice(0, at).every(({room}) => isOtherRoom(room, line.room));
     });
