@@ -2,7 +2,7 @@ import {useMemo} from 'react';
 import {mapById, parseRuDate, qtyWithUnit} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {beyondStock, normedWork} from '#/ledger/output/corrected-material';
-import {putInBy} from '#/ledger/output/put-in';
+import {partsToTake, putInBy} from '#/ledger/output/put-in';
 import {spentBeforeWork, spentWithoutWork, surelySpent} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
@@ -87,11 +87,7 @@ export function useOutputWriteoffs(
       }),
       lines,
       toTake: linesToCheck(lines, returned),
-      putIn: putIn.flatMap(({object_work_id, parts}) => {
-        const isTaken = parts.some(({id}) => lines.some(line => line.material_id === id));
-        const done = items.find(line => line.object_work_id === object_work_id);
-        return isTaken || !done ? [] : parts.map(part => ({...part, qty: done.qty}));
-      }),
+      putIn: partsToTake(putIn, items, lines),
       spent: surelySpent(again),
       lacking: beyondStock(db, objectId, lines, items, id => {
         const back = returned.get(id);

@@ -2,7 +2,7 @@ import {expect, test} from 'vitest';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {openBooks} from '../../../tests/books/books';
-import {putInBy} from './put-in';
+import {partsToTake, putInBy} from './put-in';
 
 test('a work without a norm is offered the very thing that it puts in', () => {
   const {db, deps, object, material, buy} = openBooks();
@@ -20,4 +20,21 @@ test('a work without a norm is offered the very thing that it puts in', () => {
   const {work_type_id} = objectWorksByIds(db, works).find(({name}) => name.includes('автомат'))!;
   upsertNorm(db, {work_type_id, material_id: breaker!, qty_per_unit: 1}, deps);
   expect(offered()).toEqual([]);
+});
+
+test('what two works put in is offered at once', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object();
+  const socket = material({name: 'Розетка белая', unit: 'шт'});
+  buy(socket, 10, 230_00);
+  const items = ['Установка розетки', 'Установка розетки в бетон'].map((name, i) => {
+    const work = addObjectWork(db, house, {name, unit: 'шт', price: 350_00}, deps);
+    return {object_work_id: work, qty: 5 - 2 * i};
+  });
+  const works = items.map(line => line.object_work_id);
+  const offered = partsToTake(putInBy(db, house, works), items, []);
+  expect(offered).toMatchObject([{id: socket, qty: 8}]);
+  expect(partsToTake(putInBy(db, house, works), items, [{material_id: socket, qty: 8}])).toEqual(
+    [],
+  );
 });

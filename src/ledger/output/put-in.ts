@@ -1,7 +1,10 @@
 import type {Database} from '#/db/database';
+import {groupBy, totalQty} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
+import type {WorkVolume} from './norm-material';
 import {normMaterials} from './norm-material';
+import type {OutputMaterial} from './outputs';
 
 const MOST_SORTS = 3;
 
@@ -13,3 +16,19 @@ export const putInBy = (db: Database, objectId: string, workIds: readonly string
     const lying = isNormed || isTakenOut ? [] : lyingInPlaceOf(db, objectId, {id: '', name, unit});
     return {object_work_id, parts: lying.slice(0, MOST_SORTS)};
   });
+
+/** As much of each part as all the works put in, but for those of which one is written off already. */
+export function partsToTake(
+  putIn: ReturnType<typeof putInBy>,
+  items: readonly WorkVolume[],
+  taken: readonly OutputMaterial[],
+) {
+  const parts = putIn.flatMap(({object_work_id: id, parts: own}) => {
+    const isTaken = own.some(part => taken.some(line => line.material_id === part.id));
+    const qty = totalQty(items.filter(line => line.object_work_id === id));
+    return isTaken ? [] : own.map(part => ({...part, qty}));
+  });
+  return Array.from(groupBy(parts, ({id}) => id).values(), same => {
+    return {...same[0], qty: totalQty(same)};
+  });
+}
