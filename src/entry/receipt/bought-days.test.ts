@@ -212,6 +212,12 @@ test.each([
 
 test.each<[string, told: object, line: object, is: object]>([
   ['the object', {site: 'Тамаре'}, {}, {is: 20, isMisplaced: true}],
+  [
+    'the object of a rounded sum',
+    {site: 'Тамаре', sum: 2190_00},
+    {},
+    {is: 20, priced: 110_00, isMisplaced: true},
+  ],
   ['the quantity', {}, {qty: 15, was_qty: 20}, {is: 15, isMisplaced: false}],
   [
     'the quantity and the sum',

@@ -134,8 +134,9 @@ export function boughtApart(
     // New paint that he uses by the litre isn't kept by the bucket, of which only he knows what it holds.
     const isPack = !line.material_match && isWeighed(unit) && !isMeasure(line.unit);
     const qty = roundQty(line.qty * (packSize(line.name, unit) ?? 0));
-    // A corrected line shares no sum with others.
-    const amount = line.amount || (line.is_correction && items.length === 1 && sum) || 0;
+    // A corrected quantity shares no sum with others. Without one, the sum only says which purchase was misplaced.
+    const isForIt = line.is_correction && line.qty > 0 && items.length === 1;
+    const amount = line.amount || (isForIt && sum) || 0;
     const counted = isPack && {unit, qty, usual_price: null};
     return {...line, ...counted, amount, price: null, confidence: 1};
   });
