@@ -43,11 +43,16 @@ export function chargedOf(left: readonly ReportLine[], later: readonly ReportLin
     isSamePlace(charge, line) && beyond(charge) === line.qty_billed;
   const isElsewhere = (charge: ReportLine, line: ReportLine) =>
     isSameWork(charge, line) && !left.some(other => isSamePlace(charge, other));
+  // Nobody has typed how much: it is all that was left out of its room.
+  const isWhole = (charge: ReportLine) =>
+    isFromEarlier(charge) && !charge.is_adjusted && Boolean(charge.zone);
   for (const isMeant of [isVery, isSamePlace, isElsewhere]) {
     for (const charge of charges) {
       for (const [i, line] of left.entries()) {
         const before = by.get(charge) ?? 0;
-        const part = Math.min(rest[i]!, roundQty(beyond(charge) - before));
+        const isAll = isWhole(charge) && isSamePlace(charge, line);
+        const most = isAll ? Infinity : roundQty(beyond(charge) - before);
+        const part = Math.min(rest[i]!, most);
         if (!(part > 0) || !isMeant(charge, line)) continue;
         by.set(charge, roundQty(before + part));
         rest[i] = roundQty(rest[i]! - part);

@@ -3,7 +3,7 @@ import type {Money} from './money';
 import {roundQty} from './quantity';
 import type {Quantity} from './quantity';
 import type {ReportLine} from './report-lines';
-import {roomKey} from './report-model';
+import {NO_ZONE, roomKey} from './report-model';
 
 // The lines of a bill are made anew from the books each time. What the user has typed for a work or a
 // material (a price, a quantity, "not in the bill") stays with it, whatever its cost or its name become.
@@ -88,8 +88,14 @@ function priceForAll([first, ...others]: readonly ReportLine[]): Money | null {
 const sumOf = (lines: readonly ReportLine[], qty: 'qty_fact' | 'qty_billed'): Quantity =>
   roundQty(lines.reduce((sum, line) => sum + line[qty], 0));
 
+/** A room that waits for a later bill does so with all that is done in it. */
+const isWaitingRoom = ({kind, zone, qty_billed}: ReportLine): boolean =>
+  kind === 'work' && qty_billed === 0 && roomKey(zone) !== null && zone !== NO_ZONE;
+
 /** What the typed quantity comes to once the books have another one. */
-function typedQtyNow({qty_fact, qty_billed}: ReportLine, now: Quantity): Quantity {
+function typedQtyNow(typed: ReportLine, now: Quantity): Quantity {
+  const {qty_fact, qty_billed} = typed;
+  if (isWaitingRoom(typed)) return 0;
   // The record was corrected to what the user had known already.
   if (now === qty_billed) return now;
   if (now > qty_fact || qty_billed > qty_fact) return roundQty(qty_billed + now - qty_fact);

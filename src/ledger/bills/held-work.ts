@@ -5,7 +5,16 @@ import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Quantity} from '#/domain';
-import {coveredByOwnLines, groupBy, kopecks, lineAmount, sumKopecks} from '#/domain';
+import {
+  coveredByOwnLines,
+  customerZone,
+  groupBy,
+  kopecks,
+  lineAmount,
+  roomKey,
+  sumKopecks,
+} from '#/domain';
+import {zonesByIds} from './line-rooms';
 
 export type HeldLine = Pick<
   typeof reportLines.$inferSelect,
@@ -17,7 +26,8 @@ export type HeldLine = Pick<
   | 'qty_billed'
   | 'price_billed'
   | 'price_overridden'
-> & {isListed: boolean};
+  | 'zone'
+> & {id: string; isListed: boolean};
 
 /** What the lines of each report have from the books, by its id. */
 export function recordedLines(db: Database, reportIds: readonly string[]): Map<string, HeldLine[]> {
@@ -26,6 +36,7 @@ export function recordedLines(db: Database, reportIds: readonly string[]): Map<s
   const rows = db
     .select({
       ...{report_id, kind, name, source_id, qty_fact, price_fact},
+      ...{id: reportLines.id, zone: reportLines.zone},
       ...{qty_billed, price_billed, price_overridden},
       isListed: sql<boolean>`${workTypes.id} is not null`.mapWith(Boolean),
     })
@@ -48,6 +59,13 @@ export interface RecordedWork {
   last_change: string;
 }
 
+const isOfReport = and(
+  eq(outputs.object_id, reports.object_id),
+  between(outputs.work_date, reports.period_from, reports.period_to),
+  isNull(outputs.deleted_at),
+);
+const isLiveItem = and(eq(outputItems.output_id, outputs.id), isNull(outputItems.deleted_at));
+
 /** What the books have by now of the days of each report, by its id. */
 export function workOfDaysIn(
   db: Database,
@@ -63,18 +81,8 @@ export function workOfDaysIn(
       last_change: sql<string>`max(${outputItems.created_at})`,
     })
     .from(reports)
-    .innerJoin(
-      outputs,
-      and(
-        eq(outputs.object_id, reports.object_id),
-        between(outputs.work_date, reports.period_from, reports.period_to),
-        isNull(outputs.deleted_at),
-      ),
-    )
-    .innerJoin(
-      outputItems,
-      and(eq(outputItems.output_id, outputs.id), isNull(outputItems.deleted_at)),
-    )
+    .innerJoin(outputs, isOfReport)
+    .innerJoin(outputItems, isLiveItem)
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
     .where(isOneOf(reports.id, reportIds))
     .groupBy(reports.id, objectWorks.work_type_id)
@@ -158,6 +166,39 @@ interface ChangedWork {
   covered: Money;
 }
 
+/**
+ * By how much the work of a room has grown that was left out of the bill: it waits for a later one with the rest.
+ */
+function grownInWaitingRooms(db: Database, id: string, held: readonly HeldLine[]): Money {
+  const waiting = held.filter(
+    line => line.kind === 'work' && line.qty_fact > 0 && line.qty_billed === 0,
+  );
+  if (waiting.length === 0) return 0;
+  const done = db
+    .select({
+      ...{object_id: outputs.object_id, note: outputs.note},
+      ...{source_id: objectWorks.work_type_id, amount: outputItems.amount},
+    })
+    .from(reports)
+    .innerJoin(outputs, isOfReport)
+    .innerJoin(outputItems, isLiveItem)
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .where(eq(reports.id, id))
+    .all();
+  const zoneOf = done[0] && zonesByIds(db, {id, object_id: done[0].object_id});
+  return sumKopecks(
+    waiting.map(line => {
+      const room = roomKey(customerZone(line.zone) ?? zoneOf?.(line.id));
+      const own = done.filter(
+        ({source_id, note}) =>
+          source_id === line.source_id && room !== null && roomKey(customerZone(note)) === room,
+      );
+      const now = sumKopecks(own.map(({amount}) => amount));
+      return Math.max(0, now - lineAmount(line.qty_fact, line.price_fact));
+    }),
+  );
+}
+
 /** How the work of each of these reports stands to what the books have of it by now. */
 export function changedWork(db: Database, reportIds: readonly string[]): Map<string, ChangedWork> {
   if (reportIds.length === 0) return new Map();
@@ -171,7 +212,8 @@ export function changedWork(db: Database, reportIds: readonly string[]): Map<str
       const gone = sumKopecks(billed.map(billedBeyondBooks));
       const unrecorded = Math.max(0, kopecks(gone - sumKopecks(added)));
       const late = coveredByOwnLines(held).includes('work') ? added : [];
-      return [id, {unrecorded, covered: sumKopecks([...billed.map(risenApart), ...late])}];
+      const waiting = late.length > 0 ? 0 : grownInWaitingRooms(db, id, held);
+      return [id, {unrecorded, covered: sumKopecks([...billed.map(risenApart), ...late, waiting])}];
     }),
   );
 }

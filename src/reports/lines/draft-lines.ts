@@ -48,7 +48,7 @@ import {asSent} from './as-sent';
 import {inRoomsOfToday} from './moved-rooms';
 import {workRows} from './period-model';
 import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
-import {zonesByIds} from './told-zones';
+import {zonesByIds} from '#/ledger/bills/line-rooms';
 
 const FIRST_DAY = '0000-01-01';
 
@@ -111,8 +111,7 @@ function withLeftOutNow(
     const at = charges.indexOf(line);
     const left = stands![at]!;
     // A typed quantity may be more than was left out.
-    const isLess = left < (line.is_adjusted ? stood![at]! : line.qty_billed);
-    if (!isLess) return line;
+    if (line.is_adjusted && left >= stood![at]!) return line;
     return left > 0 ? {...line, qty_billed: left} : [];
   });
 }

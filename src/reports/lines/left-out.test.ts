@@ -88,12 +88,14 @@ type Rooms = ReturnType<typeof openWaitingRooms>;
 it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
   ['as it was', () => {}, [['Кабинет', 36], ['Спальня', 38]]], // prettier-ignore
   ['measured anew', ({correct}) => correct('Спальня', {qty: 20}), [['Кабинет', 36], ['Спальня', 20]]], // prettier-ignore
+  ['grown', ({correct}) => correct('Спальня', {qty: 44}), [['Кабинет', 36], ['Спальня', 44]]], // prettier-ignore
   ['of another customer', ({remove}) => remove('Кабинет'), [['Спальня', 38]]],
 ])('a room that waits is billed by its record of today: %s', (_, change, offered) => {
   const rooms = openWaitingRooms();
   expect(['Зал', 'Спальня'].map(rooms.billedOn)).toEqual([FIRST.from, null]);
   change(rooms);
   expect(rooms.offered(SECOND)).toEqual(offered);
+  expect([changedReports(rooms.db, rooms.site), neverBilled(rooms.db, rooms.site, FIRST.to).work]).toEqual([[], 13_300_00]); // prettier-ignore
 });
 
 it('a bill that charges a room which had waited shows it with the work of its own days', () => {
@@ -118,6 +120,7 @@ it.each<[string, (rooms: Rooms) => void, now: number, [string, number][]]>([
   ['nothing', () => {}, 57_700_00, []],
   ['a lower measure', ({correct}) => correct('Спальня', {qty: 30}), 52_900_00, []],
   ['a room of another customer', ({remove}) => remove('Кабинет'), 36_100_00, []],
+  ['a higher measure', ({correct}) => correct('Спальня', {qty: 40}), 58_900_00, []],
   [
     'another name of the room, and the first bill sent anew',
     ({correct, sendFirst}) => {
@@ -146,8 +149,9 @@ it.each<[string, (rooms: Rooms) => void, now: number, [string, number][]]>([
   expect(rooms.offered(THIRD)).toEqual([]);
   expect(['Зал', 'Спальня'].map(rooms.billedOn)).toEqual([FIRST.from, SECOND.from]);
   change(rooms);
-  const changed = changedReports(db, site).find(({id}) => id === second);
-  expect(changed?.now ?? 57_700_00).toBe(now);
+  const changed = changedReports(db, site);
+  expect(changed.every(({id}) => id === second)).toBe(true);
+  expect(changed[0]?.now ?? 57_700_00).toBe(now);
   expect(rooms.offered(THIRD)).toEqual(offered);
   expect(neverBilled(db, site, THIRD.to)).toMatchObject({perhaps: 0, takenOut: []});
 });

@@ -187,13 +187,13 @@ function openRooms(change: (lines: ReportLine[]) => ReportLine[]) {
 const billRoom = (qty_billed: number) => (lines: ReportLine[]) =>
   lines.map(line => (line.zone === 'Гостиная' ? {...line, qty_billed, is_adjusted: true} : line));
 
-it('names a room that was left for later, though more is done and billed in it', () => {
+it('names a room that was left for later with all that is done in it', () => {
   const {doMore, sendAnew, unbilled} = openRooms(billRoom(0));
   expect(unbilled()).toEqual([0, 15_750_00]);
   doMore(5);
-  expect(unbilled()).toEqual([2_250_00, 15_750_00]);
+  expect(unbilled()).toEqual([0, 18_000_00]);
   sendAnew();
-  expect(unbilled()).toEqual([0, 15_750_00]);
+  expect(unbilled()).toEqual([0, 18_000_00]);
 });
 
 it('names only what is done after the record was corrected to what is billed', () => {

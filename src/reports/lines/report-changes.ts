@@ -224,8 +224,13 @@ function holdsOtherWork(held: readonly HeldLine[], recorded: readonly RecordedWo
  * joined to another and parted again has a card of its own since.
  */
 function isCorrectedToBill(told: readonly ReportLine[], anew: readonly ReportLine[]): boolean {
+  // What was left out is billed later, however much it has become.
   const recorded = (lines: readonly ReportLine[]) =>
-    sumKopecks(lines.filter(isWork).map(line => lineAmount(line.qty_fact, line.price_fact)));
+    sumKopecks(
+      lines
+        .filter(line => isWork(line) && line.qty_billed > 0)
+        .map(line => lineAmount(line.qty_fact, line.price_fact)),
+    );
   const isAlike = [sourceOf, nameOf].some(keyOf => isBilledAlike(told, anew, keyOf));
   const isCovered = coveredByOwnLines(told).includes('work') || recorded(anew) <= recorded(told);
   return isAlike && isCovered;

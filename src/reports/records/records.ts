@@ -25,7 +25,8 @@ import {repaidObjects} from '#/ledger/crews/terms';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
 import {wordsToStore} from '#/reports/lines/sent-words';
-import {lineId, withToldZones} from '#/reports/lines/told-zones';
+import {lineId} from '#/ledger/bills/line-rooms';
+import {withToldZones} from '#/reports/lines/told-zones';
 import {storeHandedOver} from './handed-over';
 import {NO_INTRO, storeIntro} from './intro';
 
