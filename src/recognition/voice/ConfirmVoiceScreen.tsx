@@ -4,7 +4,7 @@ import {useCallback, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {dayInWords, formatRub, inLine} from '#/domain';
-import {capturedOn, getJob, jobCrew} from '#/ledger/jobs/jobs';
+import {capturedOn, getJob, jobContext, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftWorksLine} from '#/ledger/output/draft-pool';
 import {pricesBefore} from '#/ledger/output/recorded-price';
@@ -267,7 +267,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   );
 }
 
-/** Each correction builds on what was told before it. */
+/** Each correction builds on what was told of the object before it. */
 function EarlierTelling({dictation, draft}: {dictation: Dictation; draft: VoiceConfirmDraft}) {
   const db = useWorkspaceDb();
   const {paid = [], bought = []} = dictation.result;
@@ -275,7 +275,9 @@ function EarlierTelling({dictation, draft}: {dictation: Dictation; draft: VoiceC
     const isCorrecting =
       openCorrections<ToldLine>(db, [...draft.items, ...draft.writeoffs]).length > 0 ||
       [...paid, ...bought].some(one => one.was_sum);
-    return isCorrecting ? (waitingBefore(db, dictation.job)[0] ?? null) : null;
+    if (!isCorrecting) return null;
+    const {job, object} = dictation;
+    return waitingBefore(db, job).find(one => jobContext(one)?.object_id === object.id) ?? null;
   }, [db, dictation, draft]);
   if (!earlier) return null;
   return (
