@@ -211,6 +211,24 @@ describe('what a day takes in place of a norm’s material', () => {
     ]);
   });
 
+  it('is of the other rooms only, too, where it is of another maker', () => {
+    const {db, deps, socket, material, dictate, book} = openToldDays();
+    const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
+    const [flex, other] = ['Клей плиточный Knauf Flex', 'Клей плиточный Ceresit CM11'].map(name =>
+      material({name, unit: 'кг'}),
+    ) as [string, string];
+    upsertNorm(db, {work_type_id, material_id: flex, qty_per_unit: 1}, deps);
+    const works: Told = [[socket, 20, {room: 'Кухня'}], [socket, 10, {room: 'Зал'}]]; // prettier-ignore
+    const used: Told = [[other, 24, {...NAMED, unit: 'кг', room: 'кухня'}]];
+    book(dictate('2026-03-10T17:00:00.000Z', works, used)());
+    const {material_id, qty} = writeoffs;
+    const taken = db.select({note: outputs.note, material_id, qty}).from(writeoffs);
+    expect(taken.innerJoin(outputs, eq(outputs.id, writeoffs.output_id)).all()).toEqual([
+      {note: 'Кухня', material_id: other, qty: 24},
+      {note: 'Зал', material_id: flex, qty: 10},
+    ]);
+  });
+
   it('is nothing that he has named besides', () => {
     const {socket, cable, brought, dictate, book} = openNormed();
     const frame = brought('Рамка', null);

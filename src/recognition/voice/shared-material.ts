@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {inAnySize, mapById, namesOf, qtyOn, roundQty, totalQty} from '#/domain';
+import {mapById, namesOf, qtyOn, roundQty, totalQty, usableFor} from '#/domain';
 import type {ToldWorks} from '#/ledger/jobs/voice-output-result';
 import {takenInstead} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
@@ -48,7 +48,7 @@ export function shareMaterial(
     const own = asked[part]!;
     const card = cards.get(id);
     const like = [...own.keys()].flatMap(norm => cards.get(norm) ?? []);
-    for (const norm of card ? inAnySize(card.name, like) : []) own.delete(norm.id);
+    for (const norm of card ? usableFor(card.unit)(card.name, like) : []) own.delete(norm.id);
   }
   const byNorm = new Set(asked.flatMap(norms => [...norms.keys()]));
   const works = pricedWorks(db, objectId);
