@@ -481,16 +481,19 @@ test.each([
   expect((clear ? [clear] : known).map(inWords)).toEqual(likely);
 });
 
-test('switches that were told as one work with the sockets are a part that only he can put right', () => {
+test.each([
+  ['switches that were told as one work with them are a part that only he can put right', 4, 5, 10],
+  ['the whole, of which he names about the old figure, is as he says', 9.5, 8, 8],
+])('of ten sockets, %s', (_, was_qty, said, right) => {
   const {db, garage, socket, workType, priced, dictate, book} = openToldDays();
   const tell = (work: string, qty: number, object?: string) =>
     book(dictate('2026-03-09T10:00:00.000Z', [[work, qty]], [], {}, object)());
   tell(socket, 10);
   tell(priced(garage, 500_00, workType('Светильник')), 4, garage);
-  const told: Told = [[socket, 5, {is_correction: true, was_qty: 4, room: 'Кухня'}]];
+  const told: Told = [[socket, said, {is_correction: true, was_qty, room: 'Кухня'}]];
   const day = dictate('2026-03-10T17:00:00.000Z', told, [], {site: 'Дом'})();
   const {known} = toldBefore(db, day, day.start.items[0]!);
-  expect(known).toMatchObject([{object: 'Дом', qty: 10, is: {qty: 10, room: null}}]);
+  expect(known).toMatchObject([{object: 'Дом', qty: 10, is: {qty: right, room: null}}]);
 });
 
 test('a record that has a work twice is corrected in the line that he means', () => {

@@ -3,7 +3,15 @@ import type {ServiceDeps} from '#/db/deps';
 import {findRow} from '#/db/find-row';
 import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {kopecksToInput, nearestKopeck, roundQty, siteMeant, sitesCalled, totalQty} from '#/domain';
+import {
+  isAboutSame,
+  kopecksToInput,
+  nearestKopeck,
+  roundQty,
+  siteMeant,
+  sitesCalled,
+  totalQty,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
@@ -145,7 +153,8 @@ function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   // Who doesn't name the old figure is rarely far from it, and no sum of other rooms is that of the one he names.
   const mayBe = hasFigure || !inBooks.room ? sums : sums.slice(0, -1);
   // «Выключателей не четыре», of ten sockets and switches that were told as one work: only he knows the rest.
-  const isPart = was !== null && !isMaterial && sums.every(sum => was < sum);
+  const isPart =
+    was !== null && !isMaterial && sums.every(sum => was < sum && !isAboutSame(was, sum));
   return {
     hasFigure,
     isPart,
