@@ -111,8 +111,8 @@ function withLeftOutNow(
     const at = charges.indexOf(line);
     const left = stands![at]!;
     // A typed quantity may be more than was left out.
-    if (line.is_adjusted && left >= stood![at]!) return line;
-    return left > 0 ? {...line, qty_billed: left} : [];
+    if (line.is_adjusted && left >= stood![at]!) return renamed[at]!;
+    return left > 0 ? {...renamed[at]!, qty_billed: left} : [];
   });
 }
 

@@ -156,6 +156,15 @@ it.each<[string, (rooms: Rooms) => void, now: number, [string, number][]]>([
   expect(neverBilled(db, site, THIRD.to)).toMatchObject({perhaps: 0, takenOut: []});
 });
 
+it('a room that was billed later is billed by the name that it has today', () => {
+  const {db, site, bill, withRooms, correct} = openWaitingRooms();
+  const second = bill(SECOND, withRooms());
+  correct('Кабинет', {note: 'Детская'});
+  expect(changedReports(db, site)).toMatchObject([{id: second, isInOtherRooms: true}]);
+  const zones = linesAnew(db, liveReport(db, second)).map(({zone}) => zone);
+  expect(zones).toEqual(['Спальня', 'Спальня', 'Детская']);
+});
+
 it('of the paint of two rooms, that of the one which was billed is gone', () => {
   const {left} = openWaitingRooms();
   const [bedroom, study] = left(SECOND).map(line => ({...line, zone: undefined}));
