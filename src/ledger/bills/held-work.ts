@@ -166,9 +166,7 @@ interface ChangedWork {
   covered: Money;
 }
 
-/**
- * By how much the work of a room has grown that was left out of the bill: it waits for a later one with the rest.
- */
+/** By how much the work of a room has grown that was left out of the bill: it waits for a later one with the rest. */
 function grownInWaitingRooms(db: Database, id: string, held: readonly HeldLine[]): Money {
   const waiting = held.filter(
     line => line.kind === 'work' && line.qty_fact > 0 && line.qty_billed === 0,

@@ -3,8 +3,8 @@ import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {customerZone, NO_ZONE, roomKey, zoneKey, zoneTitles} from '#/domain';
 
-// The rooms of a report's lines don't travel to the owner's other devices, nor does their order. But ids do, and rows arrive by them: so the id of a
-// line begins with its place in the report, and goes on with what its room comes to.
+// The rooms of a report's lines don't travel to the owner's other devices, nor does their order. But ids do, and rows
+// arrive by them: so the id of a line begins with its place in the report, and goes on with what its room comes to.
 
 const PLACE = 4;
 const VERSION_AT = 13;

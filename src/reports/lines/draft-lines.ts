@@ -8,31 +8,33 @@ import type {DroppedEdit, FactRow, Period, ReportLine} from '#/domain';
 import {
   applySectionMarkup,
   asLeftOut,
-  chargedOf,
-  isFromEarlier,
-  isSamePlace,
-  linesTakenOut,
-  stillLeft,
   billedMarkup,
   billsUsedMaterial,
   carryAdjustments,
+  chargedOf,
   coveredByOwnLines,
   customerZone,
   dayFrom,
   droppedEdits,
   factLines,
   groupBy,
+  isFromEarlier,
+  isSamePlace,
   isUsedByWork,
+  linesTakenOut,
   linesToStore,
   markAdjusted,
   placeKey,
   shownAgain,
+  stillLeft,
   withCorrectedRecord,
 } from '#/domain';
 import {hasAgreedTo} from '#/ledger/bills/billing';
 import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
+import {zonesByIds} from '#/ledger/bills/line-rooms';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
+import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
 import type {SentPeriod} from '#/reports/records/records';
 import {
   isLiveLineOf,
@@ -47,10 +49,6 @@ import {
 import {asSent} from './as-sent';
 import {inRoomsOfToday} from './moved-rooms';
 import {workRows} from './period-model';
-import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
-import {zonesByIds} from '#/ledger/bills/line-rooms';
-
-const FIRST_DAY = '0000-01-01';
 
 export interface DraftLines {
   lines: ReportLine[];
@@ -127,6 +125,8 @@ const isEarlierMadeAnew = (db: Database, objectId: string, {from}: Period): bool
       ({id, ...days}) =>
         linesTakenOut(storedLines(db, id)).length > 0 && !overlappingReport(db, objectId, days),
     );
+
+const FIRST_DAY = '0000-01-01';
 
 /** The lines of a bill, those of an earlier room by the name that it has today. */
 function inRoomsNow(
