@@ -24,6 +24,7 @@ import {
   mayBeObjectPrice,
   staysThere,
   toldBefore,
+  toldOfTaken,
 } from './corrections';
 import type {Dictation, ToldLine} from './dictation';
 import {correctedQty, isCorrected} from './dictation';
@@ -36,10 +37,13 @@ type CorrectionProps = {
   card: {id: string; name: string; unit: string; price?: Money} | undefined;
   dictation: Dictation;
   onChange: ChangeLine<ToldLine>;
+  /** For a work, whose material may go along. */
+  onMaterial?: ChangeLine<ToldLine>;
 };
 
 /** «Вчера было не 22, а 12»: the figure belongs where the first one stands, and is no work or use of its own. */
-export function CorrectionCard({line, card, dictation, onChange}: CorrectionProps) {
+export function CorrectionCard(props: CorrectionProps) {
+  const {line, card, dictation, onChange, onMaterial} = props;
   const {key, corrects, spoken = null} = line;
   const {id, name, unit, price} = card ?? {id: '', name: line.said, unit: line.unit};
   const db = useWorkspaceDb();
@@ -76,11 +80,11 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const setDone = () => onChange(key, {isRecorded: true});
   const openRecord = (told: ToldBefore, isAll?: boolean) => {
     const others = isAll && !('material_id' in line) ? goesAlong(db, dictation, told) : [];
-    const {to, params} = formToCorrect(db, line, told, seedDeps, isAll);
+    const {to, taken, params} = formToCorrect(db, line, told, seedDeps, isAll);
     const lines = goesOn(told, known, isWhole) ? [] : [...others, line];
-    for (const one of lines) {
-      onChange(one.key, {corrects: {...one.corrects, record: params.editId, to}});
-    }
+    const leadTo = ({corrects}: ToldLine) => ({corrects: {...corrects, record: params.editId, to}});
+    for (const one of lines) onChange(one.key, leadTo(one));
+    for (const one of toldOfTaken(dictation, line, taken)) onMaterial?.(one.key, leadTo(one));
     router.push({pathname: told.by_hand ? '/writeoff/new' : '/output/new', params});
   };
   const correct = () => {
@@ -90,7 +94,10 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
     } else if (told?.waiting && !change) {
       router.push({pathname: '/confirm/voice/[id]', params: {id: told.id}});
     } else if (told?.waiting) {
-      correctDraft(db, line, told, seedDeps);
+      const taken = correctDraft(db, line, told, seedDeps);
+      for (const one of toldOfTaken(dictation, line, taken)) {
+        onMaterial?.(one.key, {isRecorded: true});
+      }
       if (!goesOn(told, known, isWhole)) setDone();
     } else if (told) {
       openRecord(told);

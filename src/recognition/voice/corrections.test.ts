@@ -39,6 +39,7 @@ import {
   openCorrections,
   staysThere,
   toldBefore,
+  toldOfTaken,
 } from './corrections';
 import {meantAgain, openDictation, storeDraft} from './dictation';
 import {
@@ -494,6 +495,24 @@ test.each([
   const day = dictate('2026-03-10T17:00:00.000Z', told, [], {site: 'Дом'})();
   const {known} = toldBefore(db, day, day.start.items[0]!);
   expect(known).toMatchObject([{object: 'Дом', qty: 10, is: {qty: right, room: null}}]);
+});
+
+test('sockets that are put right with their work are done, and never those of another room', () => {
+  const {db, deps, socket, material, buy, dictate, book} = openToldDays();
+  const white = material({name: 'Розетка белая', unit: 'шт'});
+  buy(white, 50, 200_00);
+  const said = {unit: 'шт', work_name: 'розетка', material_name: 'розетка', reason: 'поставил'};
+  const tell = (hour: number, room: string, qty: number, more = {}) => {
+    const line = {...said, ...more, room};
+    return dictate(`2026-03-10T${hour}:00:00.000Z`, [[socket, qty, line]], [[white, qty, line]])();
+  };
+  book(tell(10, 'Зал', 7));
+  book(tell(11, 'Кладовая', 7));
+  const day = tell(12, 'Кладовая', 8, {is_correction: true, was_qty: 7});
+  const [line, used] = [day.start.items[0]!, day.start.writeoffs[0]!];
+  expect(toldBefore(db, day, used).known).toMatchObject([{room: 'Кладовая', qty: 7, is: {qty: 8}}]);
+  const {taken} = formToCorrect(db, line, toldBefore(db, day, line).clear!, deps);
+  expect(toldOfTaken(day, line, taken)).toEqual([used]);
 });
 
 test('a record that has a work twice is corrected in the line that he means', () => {

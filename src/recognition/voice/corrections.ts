@@ -36,7 +36,7 @@ import {
   storeDraft,
   toldSoFar,
 } from './dictation';
-import type {RightPlace} from './draft';
+import type {RightPlace, VoiceWriteoffLine} from './draft';
 import {changedWork, included, isDoneElsewhere, isWholeRecord} from './draft';
 import {toldMaterial, withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites} from './other-object';
@@ -223,7 +223,12 @@ function toldWithin(
   const told = toldSoFar(db, dictation, line, days).filter(
     ({object_id}) => !inBooks.isOnlyThere || object_id === inBooks.site.id,
   );
-  const all = isWholeRecord(line) ? recordsIn(line.corrects?.room, told) : told;
+  // Another room may have used as much as was wrong in this one.
+  const ofRoom = told.filter(
+    one => said.isMaterial && line.room && isSameRoom(one.room, inBooks.room),
+  );
+  const meant = ofRoom.length > 0 ? ofRoom : told;
+  const all = isWholeRecord(line) ? recordsIn(line.corrects?.room, told) : meant;
   const own: ToldBefore[] = all.map(one => ({...one, ...asSaid(one, all, said)}));
   const others = own.some(({isFit}) => isFit) ? [] : ofOtherWork(db, dictation, line, said, days);
   const known = [...own, ...others].sort(
@@ -367,16 +372,17 @@ export function formToCorrect(
 ) {
   const {id, card: lineId, is, beside} = told;
   const to = rightPlace(told);
-  if (!canCorrect(db, told)) return {to, params: {editId: id}};
-  if (isWhole) return {to, params: {editId: id, ...to}};
+  if (!canCorrect(db, told)) return {to, taken: [], params: {editId: id}};
+  if (isWhole) return {to, taken: [], params: {editId: id, ...to}};
   const isSplit = isApart(told);
   const editId = isSplit ? splitOutput(db, id, told.line, usedForIt(db, told), deps) : id;
   const qty = qtyToInput(isSplit ? is.qty : roundQty(is.qty + beside));
   const price = is.price !== told.price && {price: kopecksToInput(is.price ?? 0)};
   const rightId = line.corrects?.wrong && cardOf(line);
-  const along = 'material_id' in line ? '' : recordedAlong(db, editId, line, told).join();
+  const taken = 'material_id' in line ? [] : recordedAlong(db, editId, line, told);
   const part = qtyToInput(is.qty);
-  return {to, params: {editId, ...to, lineId, rightId, qty, along, part, ...price}};
+  const along = taken.join();
+  return {to, taken, params: {editId, ...to, lineId, rightId, qty, along, part, ...price}};
 }
 
 function recordedAlong(db: Database, id: string, line: ToldLine, told: ToldBefore) {
@@ -384,8 +390,22 @@ function recordedAlong(db: Database, id: string, line: ToldLine, told: ToldBefor
   const used = qtyByMaterial(writeoffs);
   const works = toldWorks(output);
   const keys = toldAlong(works, line, told, ({material_match}) => used.get(material_match ?? ''));
-  return keys.map(key => works.writeoffs[key]!.material_match);
+  return keys.flatMap(key => works.writeoffs[key]!.material_match ?? []);
 }
+
+/** What was told of that material with the very figures of its work is put right along with it. */
+export const toldOfTaken = (
+  {start}: Dictation,
+  {corrects, qty}: ToldLine,
+  taken: readonly string[],
+): VoiceWriteoffLine[] =>
+  start.writeoffs.filter(
+    one =>
+      taken.includes(one.material_id ?? '') &&
+      one.corrects &&
+      one.corrects.was === corrects?.was &&
+      one.qty === qty,
+  );
 
 /** Corrections that stand nowhere yet. */
 export const openCorrections = <Line extends ToldLine>(
@@ -413,16 +433,16 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   return isDone;
 }
 
-/** The telling that isn't booked yet is told anew. */
+/** The telling that isn't booked yet is told anew. Gives the material that went along. */
 export function correctDraft(
   db: Database,
   line: ToldLine,
   before: ToldBefore,
   deps: ServiceDeps,
-): void {
+): string[] {
   const {id, waiting, room, day, price, is} = before;
   const told = openDictation(db, id);
-  if (!told || !waiting) return;
+  if (!told || !waiting) return [];
   const {start} = told;
   const qty = qtyToInput(is.qty);
   const spoken = is.price ?? 0;
@@ -444,4 +464,5 @@ export function correctDraft(
   const writeoffs = along.reduce((lines, at) => withWriteoff(lines, at, {qty}), worked.writeoffs);
   const changed = {...worked, writeoffs: isMaterial ? writeoffs.filter(isLeft) : writeoffs};
   storeDraft(db, id, is.day === day ? changed : {...changed, date: is.day}, deps);
+  return start.writeoffs.flatMap(one => (along.includes(one.key) && one.material_id) || []);
 }
