@@ -44,7 +44,7 @@ export interface NeverBilled {
   received: Money;
   /** The sent reports of which a new version would charge some of it. */
   versions: SentPeriod[];
-  /** Those from which something was taken out. */
+  /** Those from which something was taken out that a new one can charge. */
   takenOut: SentPeriod[];
   /** Those that wait for a new version, whatever it would charge, or share days with another. */
   changes: ReportChange[];
@@ -167,7 +167,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     due: kopecks(whole - sumKopecks(inSent.map(report => report.setOff))),
     received,
     versions: inSent.flatMap(report => report.versions),
-    takenOut: [...new Set(leftOut.map(({bill}) => bill))],
+    takenOut: [...new Set(leftOut.flatMap(({bill, isAgreed}) => (isAgreed ? [] : bill)))],
     changes,
     next: open[0]?.days ?? null,
     ahead,

@@ -27,6 +27,17 @@ it.each<[string, Partial<Record<'versions' | 'takenOut', SentPeriod[]>>, number[
   expect(opened).toHaveLength(Object.keys(named).length + sums.length > 0 ? 1 : 0);
 });
 
+it('leads to a new bill for a room that waits, also where an earlier bill is to go out anew', () => {
+  const ask = vi.fn();
+  const begin = vi.fn();
+  const told = {...NOTHING, takenOut: [version], changes: [change(900_00)]};
+  tellNothingNew(ask, told, {open: vi.fn(), begin});
+  const [, message, buttons] = ask.mock.calls[0]!;
+  expect(message).toMatch(/ждёт новой версии: отправьте её\. Убранное .* новый отчёт предложит/);
+  buttons.find(({text}: {text: string}) => text === 'Новый отчёт').onPress();
+  expect(begin).toHaveBeenCalled();
+});
+
 it('says what is new, but has yet to be accepted from crews', () => {
   const ask = vi.fn();
   tellNothingNew(ask, {...NOTHING, crewsWait: true}, {open: vi.fn(), begin: null});

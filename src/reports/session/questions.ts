@@ -71,7 +71,9 @@ export function tellNothingNew(
 ): void {
   const late = changes.filter(billsMore);
   const isLate = late.length > 0;
-  const toSend = [late.map(sentPeriod), versions, changes.map(sentPeriod), takenOut];
+  const isWaiting = takenOut.length > 0 && answers.begin !== null;
+  const toSend = [late.map(sentPeriod), versions, changes.map(sentPeriod)];
+  if (!isWaiting) toSend.push(takenOut);
   const latest = (toSend.find(({length}) => length > 0) ?? []).slice(-MOST_VERSIONS);
   const named = latest.map(formatPeriod).join(' и ');
   const entered = crewsWait
@@ -82,20 +84,21 @@ export function tellNothingNew(
     changes.length > 0
       ? ` Но отчёт за ${named} ждёт новой версии: отправьте её.`
       : named && ` Работы, убранные из отчёта за ${named}, можно вернуть в нём.`;
+  const left = takenOut.slice(-MOST_VERSIONS).map(formatPeriod).join(' и ');
+  const waiting = isWaiting ? ` Убранное из отчёта за ${left} новый отчёт предложит добавить.` : '';
   const message = isLate
     ? `За ${named} записано ещё на ${formatRub(sumKopecks(late.map(lateSum)))}. Откройте отчёт и отправьте новую версию: что он уже оплатил, в ней зачтётся.`
     : versions.length > 0
-      ? `Невыставленное относится к отправленному отчёту за ${named}: откройте его, проверьте и отправьте новую версию.`
-      : `${nothing}${changed} Отчёт можно составить из своих строк.`;
+      ? `Невыставленное относится к отправленному отчёту за ${named}: откройте его, проверьте и отправьте новую версию.${waiting}`
+      : `${nothing}${changed}${waiting || ' Отчёт можно составить из своих строк.'}`;
+  const begin = isWaiting ? 'Новый отчёт' : 'Отчёт из своих строк';
   ask(isLate ? 'Новое - за дни отправленного отчёта' : 'Новых работ и материала нет', message, [
     {text: 'Отмена', style: 'cancel'},
     ...latest.map(version => ({
       text: `Открыть за ${formatPeriod(version)}`,
       onPress: () => answers.open(version.id),
     })),
-    ...(answers.begin
-      ? [{text: isLate ? 'Отчёт на другое' : 'Отчёт из своих строк', onPress: answers.begin}]
-      : []),
+    ...(answers.begin ? [{text: isLate ? 'Отчёт на другое' : begin, onPress: answers.begin}] : []),
   ]);
 }
 
