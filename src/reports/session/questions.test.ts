@@ -28,13 +28,18 @@ it.each<[string, Partial<Record<'versions' | 'takenOut', SentPeriod[]>>, number[
 });
 
 it('leads to a new bill for a room that waits, also where an earlier bill is to go out anew', () => {
-  const ask = vi.fn();
   const begin = vi.fn();
   const told = {...NOTHING, takenOut: [version], changes: [change(900_00)]};
-  tellNothingNew(ask, told, {open: vi.fn(), begin});
-  const [, message, buttons] = ask.mock.calls[0]!;
-  expect(message).toMatch(/ждёт новой версии: отправьте её\. Убранное .* новый отчёт предложит/);
-  buttons.find(({text}: {text: string}) => text === 'Новый отчёт').onPress();
+  tellNothingNew(
+    (title, message, buttons) => {
+      expect(message).toMatch(
+        /ждёт новой версии: отправьте её\. Убранное .* новый отчёт предложит/,
+      );
+      buttons?.find(({text}) => text === 'Новый отчёт')?.onPress?.();
+    },
+    told,
+    {open: vi.fn(), begin},
+  );
   expect(begin).toHaveBeenCalled();
 });
 
