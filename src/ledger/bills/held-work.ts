@@ -168,10 +168,8 @@ interface ChangedWork {
 
 /** By how much the work of a room has grown that was left out of the bill: it waits for a later one with the rest. */
 function grownInWaitingRooms(db: Database, id: string, held: readonly HeldLine[]): Money {
-  const waiting = held.filter(
-    line => line.kind === 'work' && line.qty_fact > 0 && line.qty_billed === 0,
-  );
-  if (waiting.length === 0) return 0;
+  const works = held.filter(line => line.kind === 'work' && line.qty_fact > 0);
+  if (works.every(line => line.qty_billed > 0)) return 0;
   const done = db
     .select({
       ...{object_id: outputs.object_id, note: outputs.note},
@@ -184,15 +182,16 @@ function grownInWaitingRooms(db: Database, id: string, held: readonly HeldLine[]
     .where(eq(reports.id, id))
     .all();
   const zoneOf = done[0] && zonesByIds(db, {id, object_id: done[0].object_id});
+  const placeOf = (source_id: string | null, zone: string | null | undefined) =>
+    [source_id, roomKey(customerZone(zone))].join('\0');
+  const recorded = groupBy(done, ({source_id, note}) => placeOf(source_id, note));
+  // One work may have several prices in a room.
+  const places = groupBy(works, line => placeOf(line.source_id, line.zone ?? zoneOf?.(line.id)));
   return sumKopecks(
-    waiting.map(line => {
-      const room = roomKey(customerZone(line.zone) ?? zoneOf?.(line.id));
-      const own = done.filter(
-        ({source_id, note}) =>
-          source_id === line.source_id && room !== null && roomKey(customerZone(note)) === room,
-      );
-      const now = sumKopecks(own.map(({amount}) => amount));
-      return Math.max(0, now - lineAmount(line.qty_fact, line.price_fact));
+    Array.from(places, ([place, lines]) => {
+      const isWaiting = !place.endsWith('\0') && lines.every(line => line.qty_billed === 0);
+      const now = sumKopecks((recorded.get(place) ?? []).map(({amount}) => amount));
+      return isWaiting ? Math.max(0, now - recordedSum(lines)) : 0;
     }),
   );
 }

@@ -82,10 +82,7 @@ export function reportDraft(
   return {...draft, lines: withLeftOutNow(db, objectId, {id, ...period}, draft.lines)};
 }
 
-/**
- * What it charges of what earlier bills have left out goes down with their records, and goes where one of them charges
- * it after all.
- */
+/** What it charges of what earlier bills have left out follows their records, and goes where one charges it after all. */
 function withLeftOutNow(
   db: Database,
   objectId: string,

@@ -196,6 +196,26 @@ it('names a room that was left for later with all that is done in it', () => {
   expect(unbilled()).toEqual([0, 18_000_00]);
 });
 
+it('finds late work beside a room that waits with one work at two prices', () => {
+  const {db, deps, site, priced, work} = openReportBooks();
+  const laminate = priced('Ламинат', 450_00, 'м²');
+  for (const [note, price] of [
+    ['Зал', 450_00],
+    ['Гостиная', 450_00],
+    ['Гостиная', 500_00],
+  ] as const) {
+    const items = [{object_work_id: laminate, qty: 20, price}];
+    work(laminate, 20, '2026-04-01', {note, items});
+  }
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const {period_from: from, period_to: to} = getReportHead(db, id)!;
+  const lines = billRoom(0)(startLines(db, site, {from, to}));
+  sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+  deps.at('2026-04-05T12:00:00.000Z');
+  work(laminate, 4, '2026-04-01', {note: 'Зал'});
+  expect(neverBilled(db, site, '2026-04-05')).toMatchObject({work: 1_800_00, perhaps: 19_000_00});
+});
+
 it('names only what is done after the record was corrected to what is billed', () => {
   const {correctRoom, doMore, sendAnew, unbilled} = openRooms(billRoom(3.5));
   expect(unbilled()).toEqual([0, 14_175_00]);
