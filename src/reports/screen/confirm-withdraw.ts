@@ -6,7 +6,7 @@ import {closeRetiredLinks} from '#/reports/sending/close-links';
 import {isLinkLost} from '#/reports/sending/link-answers';
 import type {LinkCloser} from '#/reports/sending/link-closing';
 import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
-import {requestWithdrawal} from '#/reports/sending/sent-reports';
+import {requestWithdrawal, staysAccepted} from '#/reports/sending/sent-reports';
 import {
   askToWithdraw,
   tellAcceptedMeanwhile,
@@ -34,7 +34,8 @@ export function confirmWithdraw(
     if (!attempt(() => requestWithdrawal(db, id, seedDeps))) return;
     void closeRetiredLinks(db, client, seedDeps).then(hasEnded => {
       const head = getReportHead(db, id);
-      if (head?.accepted_at) tellAcceptedMeanwhile(appAlert, head.accepted_by, head.accepted_at);
+      if (head?.accepted_at && staysAccepted(head))
+        tellAcceptedMeanwhile(appAlert, head.accepted_by, head.accepted_at);
       else if (head && isLinkLost(head)) tellLinkLost(appAlert);
       else if (hasEnded && pendingLinkRevocations(db, id) > 0) tellLinkStaysOpen(appAlert);
       after();

@@ -24,7 +24,7 @@ import type {Report, SentPeriod} from '#/reports/records/records';
 import {periodOf, reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
 import {isLinkLost} from '#/reports/sending/link-answers';
-import {acceptedByHand} from '#/reports/sending/sent-reports';
+import {acceptedByHand, staysAccepted} from '#/reports/sending/sent-reports';
 import {LATE_WORK} from '#/reports/session/questions';
 import type {ReportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
@@ -159,7 +159,7 @@ function driftCard(change: ReportChange): ReportView['drift'] {
   const [inReport, now] = changeSides(change);
   return {
     warning: `Учёт за период изменился после отправки: в отчёте ${inReport}, по учёту сейчас ${now}.`,
-    text: `Долг считается по отправленной версии. ${change.now === 0 ? 'Выставлять больше нечего: отмените отправку.' : 'Отправьте новую или сохраните изменения.'}${chargedNote(change)}`,
+    text: `Долг считается по отправленной версии. ${change.now === 0 ? 'Выставлять больше нечего: сохраните по учёту и отмените отправку.' : 'Отправьте новую или сохраните изменения.'}${chargedNote(change)}`,
     button: 'Сохранить по учёту',
   };
 }
@@ -270,7 +270,7 @@ function headButtons({head, session, model, change, around}: Standing): HeadCard
       action: 'withdraw',
       icon: 'undo-2',
       title: 'Отменить отправку',
-      shown: !head.accepted_at && !withdrawing,
+      shown: !staysAccepted(head) && !withdrawing,
     },
   ];
   return buttons.filter(({shown}) => shown).map(({action, icon, title}) => ({action, icon, title}));

@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {beforeEach, describe, expect, it} from 'vitest';
+import {saveSentEdits} from '#/reports/records/records';
 import {takeCopy} from '../../../tests/backup/copies';
 import {openLinkedReport} from '../../../tests/server/linked-report';
 import {fixedDeps, memoryDb} from '../../../tests/support';
@@ -93,6 +94,15 @@ describe('a report taken back while its link is open', () => {
           return pass(request);
         }),
       ACCEPTED,
+      false,
+    ],
+    [
+      'that the customer has accepted, and of which nothing is left, is a draft',
+      async ({db, id, deps, accept}) => {
+        await accept();
+        saveSentEdits(db, id, [], deps);
+      },
+      {...DRAFT, total_billed: 0},
       false,
     ],
     [

@@ -7,7 +7,7 @@ import type {KeloClient} from '#/server/client/kelo-client';
 import {hasStatus} from '#/server/errors';
 import {hearCustomer, isLinkLost, rightAfter} from './link-answers';
 import {isBeingWithdrawn, unqueueLinkRevocation} from './link-revocations';
-import {withdrawReport} from './sent-reports';
+import {staysAccepted, withdrawReport} from './sent-reports';
 
 /** What the closing of links asks of the server's client. */
 export type LinkCloser = Pick<KeloClient, 'reportLinkStatus' | 'revokeReportLink'>;
@@ -79,7 +79,7 @@ async function withdrawUnlessAccepted(
   // Other books may have taken the place of these meanwhile, and use the link.
   if (!isBeingWithdrawn(db, link)) return false;
   const held = holderOf(db, link);
-  if (held?.accepted_at) return false;
+  if (held && staysAccepted(held)) return false;
   try {
     await client.revokeReportLink(link.link_id);
   } catch (error) {
@@ -90,8 +90,8 @@ async function withdrawUnlessAccepted(
   await hear();
   return db.transaction(tx => {
     const report = holderOf(tx, link);
-    if (report?.accepted_at) return false;
     if (!report) return true;
+    if (staysAccepted(report)) return false;
     // It dates from the press: what another device has made of the report since outlasts it.
     const moment = [link.created_at, rightAfter(report)].sort().at(-1)!;
     withdrawReport(tx, report.id, {...deps, now: () => moment});

@@ -258,11 +258,15 @@ describe('withdrawal', () => {
     expect(pendingLinkRevocations(db, linked)).toBe(1);
     const expired = report({...SENT, ...LINK, link_status: 'expired'});
     expect(withdrawReport(db, expired, deps)).toBeNull();
+
+    const emptied = report({...SENT, ...LINK, ...ACCEPTED, total_billed: 0}, APRIL);
+    expect(withdrawReport(db, emptied, deps)).toBe(7);
+    expect(getReportHead(db, emptied)).toMatchObject({sent_at: null, accepted_at: null});
   });
 
   test.each([
     [{}, 'Отчёт ещё не отправлен'],
-    [{...SENT, ...ACCEPTED}, 'Отчёт принят - сначала снимите приёмку.'],
+    [{...SENT, ...ACCEPTED, total_billed: 1}, 'Отчёт принят - сначала снимите приёмку.'],
     [{...SENT, format: 'brigade'}, 'Отчёт у заказчика - отзовите его кнопкой «Отозвать отчёт»'],
     [{deleted_at: EARLIER}, 'Отчёт не найден - возможно, удалён'],
   ])('of %o is refused', (values, message) => {

@@ -41,6 +41,7 @@ export function acceptedByHand(acceptedBy: string | null): boolean {
   return acceptedBy === MANUAL_ACCEPT || acceptedBy === VERBAL_ACCEPT;
 }
 
+const NOT_ACCEPTED = {accepted_at: null, accepted_by: null};
 const NO_LINK = {link_id: null, link_url: null, link_status: null, comments_json: null};
 
 function retireLink(tx: Database, report: Report, deps: ServiceDeps): number | null {
@@ -76,7 +77,7 @@ export function sendInTx(
   retireLink(tx, report, deps);
   const sent_at = readAt ?? deps.now();
   const totals = writeLines(tx, id, lines, deps, owedAfterChange(tx, report, sent_at));
-  const staysAccepted = keepAccepted && report.accepted_at !== null;
+  const isStillAccepted = keepAccepted && report.accepted_at !== null;
   const version = {
     period_from: period.from,
     period_to: period.to,
@@ -86,7 +87,7 @@ export function sendInTx(
     sent_words: toOwner ? null : wordsToStore(tx, report, sent_at),
     edited_at: null,
     format,
-    ...(!staysAccepted && {accepted_at: null, accepted_by: null}),
+    ...(!isStillAccepted && NOT_ACCEPTED),
     ...(format !== 'link' && NO_LINK),
   };
   saveReport(tx, id, version, deps);
@@ -191,8 +192,12 @@ export function unacceptReport(db: Database, id: string, deps: ServiceDeps): voi
   if (report.link_id !== null && !acceptedByHand(report.accepted_by)) {
     throw new DomainError('Заказчик принял по ссылке - снять можно, только отменив отправку');
   }
-  saveReport(db, id, {accepted_at: null, accepted_by: null}, deps);
+  saveReport(db, id, NOT_ACCEPTED, deps);
 }
+
+/** What the customer has accepted stays his, unless nothing is left of it: by a link he can't take it back. */
+export const staysAccepted = ({accepted_at, total_billed}: Report): boolean =>
+  accepted_at !== null && total_billed !== 0;
 
 function reportToWithdraw(db: Database, id: string): Report {
   const report = liveReport(db, id);
@@ -200,7 +205,7 @@ function reportToWithdraw(db: Database, id: string): Report {
   if (report.format === 'brigade') {
     throw new DomainError('Отчёт у заказчика - отзовите его кнопкой «Отозвать отчёт»');
   }
-  if (report.accepted_at) throw new DomainError('Отчёт принят - сначала снимите приёмку.');
+  if (staysAccepted(report)) throw new DomainError('Отчёт принят - сначала снимите приёмку.');
   return report;
 }
 
@@ -220,7 +225,7 @@ export function withdrawReport(db: Database, id: string, deps: ServiceDeps): num
   return db.transaction(tx => {
     const report = reportToWithdraw(tx, id);
     const link = retireLink(tx, report, deps);
-    const unsent = {sent_at: null, edited_at: null, format: null, accepted_by: null, ...NO_LINK};
+    const unsent = {sent_at: null, edited_at: null, format: null, ...NOT_ACCEPTED, ...NO_LINK};
     saveReport(tx, id, unsent, deps);
     return link;
   });
