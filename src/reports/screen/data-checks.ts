@@ -109,6 +109,9 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
   ];
 }
 
+/** A promise to pay, and what was let go of a debt. */
+const OF_EARLIER_BILL = /обещал\S* плат[её]ж|(?:прощ|прост)\S* .*(?:долг|остат)/i;
+
 /** A promised discount stands in no record: only what was told of it knows, with work or without. */
 function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): string[] {
   const told = db
@@ -125,8 +128,7 @@ function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): str
         WHERE work_date BETWEEN ${from} AND ${to} AND type = 'text'
         ORDER BY day`,
     )
-    // A promise to pay is of an earlier bill.
-    .filter(({text}) => isForBill(text) && !/обещал\S* плат[её]ж/i.test(text));
+    .filter(({text}) => isForBill(text) && !OF_EARLIER_BILL.test(text));
   const sites = told.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
   const jobs = jobsAnswered(db, told);
   // It may have been promised to one customer while he told of another one's work, which has gone there since. Whoever
