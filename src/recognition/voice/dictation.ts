@@ -43,7 +43,7 @@ import {
   isWholeRecord,
   recognisedDraft,
 } from './draft';
-import {withWorks} from './followed-writeoffs';
+import {withUsual, withWorks} from './followed-writeoffs';
 import {coveredBySheets, inStockOn, pricedWorks, workAnywhere} from './what-is-meant';
 
 /** A recognised day's work, as its screen finds it. */
@@ -104,13 +104,12 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const worked = inPlaceOfWrong(db, {job, result, object}, told.items);
   const fresh = withWorks(db, {...told, items: []}, worked, object.id);
   const stored = jobDraft(job, isConfirmDraft);
+  const writeoffs = stored?.writeoffs.map(line => withCard(line, fresh.writeoffs)) ?? [];
   const start = stored && {
     ...stored,
     items: backAgain(db, atPricesNow(stored.items, lists.works)),
-    writeoffs: backAgain(
-      db,
-      stored.writeoffs.map(line => withCard(line, fresh.writeoffs)),
-    ),
+    // He may have been away to enter what he had bought for it.
+    writeoffs: backAgain(db, withUsual(db, object.id, {...stored, writeoffs})),
     date: stored.date && isIsoDate(stored.date) ? stored.date : fresh.date,
     photos: stored.photos ?? [],
     note: stored.note ?? fresh.note,

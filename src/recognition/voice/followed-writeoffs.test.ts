@@ -111,6 +111,22 @@ test.each([
   },
 );
 
+test('a day that was looked at before its cable was entered takes that, as one that is opened now', () => {
+  const {db, deps, garage, garageSocket, material, buy, dictate} = openToldDays();
+  const {work_type_id} = objectWorksByIds(db, [garageSocket])[0]!;
+  const [thin, thick] = ['Кабель ВВГ 3х1,5', 'Кабель ВВГ 3х2,5'].map(name => material({name}));
+  upsertNorm(db, {work_type_id, material_id: thin!, qty_per_unit: 2}, deps);
+  buy(thick!, 50, 70_00, garage);
+  const tell = dictate('2026-03-10T17:00:00.000Z', [[garageSocket, 2]], [], {}, garage);
+  const {job, start} = tell();
+  const taken = () => openDictation(db, job.id)!.start.writeoffs.map(line => line.material_id);
+  expect(taken()).toEqual([thick]);
+  storeDraft(db, job.id, start, deps);
+  expect(taken()).toEqual([thick]);
+  buy(thin!, 50, 60_00, garage);
+  expect(taken()).toEqual([thin]);
+});
+
 test.each([
   ['назвал сам', '10'],
   ['по норме', '5'],
