@@ -767,6 +767,21 @@ test('as many sockets of another room stay when those of one are corrected in a 
   ]);
 });
 
+test('what he has put in follows its corrected work, too, before its receipt is booked', () => {
+  const {db, deps, house, socket, material, buy, dictate} = openToldDays();
+  const used: Told = [['', 2, {material_name: 'Розетка', unit: 'м', reason: 'поставил'}]];
+  const before = dictate('2026-03-09T17:00:00.000Z', [[socket, 2]], used)();
+  const wrong = {is_correction: true, was_qty: 2};
+  const day = dictate('2026-03-09T18:00:00.000Z', [[socket, 1, wrong]], [])();
+  const [line] = day.start.items;
+  correctDraft(db, line!, toldBefore(db, day, line!).clear!, deps);
+  deps.at('2026-03-09T19:00:00.000Z');
+  const card = material({name: 'Розетка', unit: 'м'});
+  buy(card, 2, 180_00, house);
+  const {writeoffs} = openDictation(db, before.job.id)!.start;
+  expect(writeoffs).toMatchObject([{include: true, material_id: card, qty: '1'}]);
+});
+
 test('of two parts that were put in as one work, only the corrected one follows it', () => {
   const {db, deps, socket, cable, tape, dictate, book} = openToldDays();
   const parts: Told = [

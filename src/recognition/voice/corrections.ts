@@ -37,8 +37,8 @@ import {
   toldSoFar,
 } from './dictation';
 import type {RightPlace, VoiceWriteoffLine} from './draft';
-import {changedWork, included, isDoneElsewhere, isWholeRecord} from './draft';
-import {toldMaterial, withWorks, withWriteoff} from './followed-writeoffs';
+import {changedWork, included, isByNorm, isDoneElsewhere, isWholeRecord} from './draft';
+import {withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites} from './other-object';
 import {shareMaterial, toldAlong} from './shared-material';
 import {priceAtToldSum} from './told-for-all';
@@ -455,7 +455,7 @@ export function correctDraft(
   // What was not done at all would be refused with an empty volume.
   const isLeft = (line: ToldLine) => is.qty > 0 || line.key !== key;
   const isMaterial = 'material_id' in waiting;
-  const usedThere = toldMaterial(start).filter(one => !isOtherRoom(one.room, room));
+  const usedThere = start.writeoffs.filter(one => !isByNorm(one) && !isOtherRoom(one.room, room));
   const used = new Map(usedThere.map(one => [one.key, correctedQty(one)]));
   const along = isMaterial ? [key] : toldAlong(told.result, line, before, (_, at) => used.get(at));
   const worked = isMaterial

@@ -153,7 +153,10 @@ function inPlaceOfWrong(
 /** What he went to enter has got its card by now, and tells what its sacks hold. */
 function withCard(line: VoiceWriteoffLine, fresh: readonly VoiceWriteoffLine[]): VoiceWriteoffLine {
   const now = fresh.find(({key}) => key === line.key);
-  if (line.isLacking && !line.include) return now ?? line;
+  if (line.isLacking && !line.include) {
+    const {isTyped, unit, qty} = line;
+    return {...(now ?? line), ...(isTyped && {isTyped, unit, qty})};
+  }
   if (!now?.material_id || ![null, now.material_id].includes(line.material_id)) return line;
   const {material_id, unit, qty, reason} = now;
   const isCounted = line.isTyped || unit === line.unit;
