@@ -27,6 +27,8 @@ export interface ReportPayment {
   paid: Money;
   /** The rest is paid to an earlier account of a crew member, and nobody tells this one. */
   unheard?: boolean;
+  /** An advance has covered it, and says nothing of what the customer thinks of it. */
+  isAhead?: boolean;
 }
 
 /** For queries over reports: one on an owner's object is a crew member's to him. */
@@ -126,10 +128,12 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
   const unheard = reportsOfEarlierAccounts(db, objectIds);
   return new Map(
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
-      const covered = paid.get(id) ?? 0;
+      const {sum: covered, at} = paid.get(id) ?? UNPAID;
+      const isAhead = covered > 0 && sent_at !== null && at < sent_at;
       const isPaid = covered > 0 && isRounding(billed - covered);
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
-      return [id, {status, billed, paid: covered, ...(unheard.has(id) && {unheard: true})}];
+      const marks = {...(unheard.has(id) && {unheard: true}), ...(isAhead && {isAhead})};
+      return [id, {status, billed, paid: covered, ...marks}];
     }),
   );
 }
@@ -169,7 +173,7 @@ export function openBills(
 ): Map<string, {id: string; since: string; total: Money; rest: Money}[]> {
   const counted = countedReportsByObject(db, objectIds);
   const paid = paidBills(db, counted);
-  const restOf = ({id, totalBilled}: CountedReport) => kopecks(totalBilled - paid.get(id)!);
+  const restOf = ({id, totalBilled}: CountedReport) => kopecks(totalBilled - paid.get(id)!.sum);
   const unheard = reportsOfEarlierAccounts(db, objectIds);
   const open = Array.from(counted, ([id, bills]) => {
     const isOpen = (bill: CountedReport) => !unheard.has(bill.id) && isWorthReminding(restOf(bill));
@@ -223,11 +227,19 @@ export function owedAfterChange(
   return isOwed ? owedSince(db, [bill])(bill) : now;
 }
 
+interface Paid {
+  sum: Money;
+  /** When the last of it was entered. */
+  at: string;
+}
+
+const UNPAID: Paid = {sum: 0, at: ''};
+
 /** What the customers have paid of each bill in force, by its id. */
 function paidBills(
   db: Database,
   counted: ReadonlyMap<string, readonly CountedReport[]>,
-): Map<string, Money> {
+): Map<string, Paid> {
   const payments = groupBy(customerPayments(db, [...counted.keys()]), ({object_id}) => object_id!);
   return new Map(
     [...counted].flatMap(([objectId, bills]) => {
@@ -238,12 +250,15 @@ function paidBills(
   );
 }
 
-type CustomerPayment = Pick<typeof cashOps.$inferSelect, 'object_id' | 'amount' | 'report_id'>;
+type CustomerPayment = Pick<
+  typeof cashOps.$inferSelect,
+  'object_id' | 'amount' | 'report_id' | 'created_at'
+>;
 
 function customerPayments(db: Database, objectIds: readonly string[]): CustomerPayment[] {
-  const {object_id, amount, report_id} = cashOps;
+  const {object_id, amount, report_id, created_at} = cashOps;
   return db
-    .select({object_id, amount, report_id})
+    .select({object_id, amount, report_id, created_at})
     .from(cashOps)
     .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
     .orderBy(cashOps.op_date, cashOps.created_at, cashOps.id)
@@ -257,30 +272,32 @@ function customerPayments(db: Database, objectIds: readonly string[]): CustomerP
 function allocatePayments(
   oldestFirst: readonly CountedReport[],
   payments: readonly CustomerPayment[],
-): Map<string, Money> {
-  const paid = new Map(oldestFirst.map(({id, totalBilled}) => [id, Math.min(0, totalBilled)]));
+): Map<string, Paid> {
+  const paid = new Map<string, Paid>(
+    oldestFirst.map(({id, totalBilled}) => [id, {...UNPAID, sum: Math.min(0, totalBilled)}]),
+  );
   /** Gives what is left of the amount. */
-  const pay = (bills: readonly CountedReport[], amount: Money): Money => {
+  const pay = (bills: readonly CountedReport[], amount: Money, at: string): Money => {
     let left = amount;
     for (const {id, totalBilled} of bills) {
       const before = paid.get(id)!;
-      const rest = totalBilled - before;
+      const rest = totalBilled - before.sum;
       if (isRounding(rest)) continue;
       const share = Math.min(left, rest);
-      paid.set(id, before + share);
+      paid.set(id, {sum: before.sum + share, at: [before.at, at].sort()[1]!});
       left -= share;
       if (isRounding(left)) return 0;
     }
     return left;
   };
-  const givenBack = [...paid.values()].map(sum => -sum);
-  const untied = payments.map(({report_id, amount}) =>
-    pay(
-      oldestFirst.filter(({id}) => id === report_id),
-      amount,
-    ),
-  );
-  for (const amount of [...givenBack, ...untied]) if (amount > 0) pay(oldestFirst, amount);
+  const givenBack = [...paid.values()].map(({sum}) => ({amount: -sum, created_at: UNPAID.at}));
+  const untied = payments.map(({report_id, amount, created_at}) => {
+    const bills = oldestFirst.filter(({id}) => id === report_id);
+    return {amount: pay(bills, amount, created_at), created_at};
+  });
+  for (const {amount, created_at} of [...givenBack, ...untied]) {
+    if (amount > 0) pay(oldestFirst, amount, created_at);
+  }
   return paid;
 }
 
@@ -310,7 +327,7 @@ export function holdsEarlierVersion(
   payment?: ReportPayment | null,
 ): boolean {
   if (edited_at === null || payment?.status === 'draft' || format === 'verbal') return false;
-  if (payment && isAllButPaid(payment)) return false;
+  if (payment && isAllButPaid(payment) && !payment.isAhead) return false;
   // A link goes on showing what it was made for.
   return link_id !== null || accepted_at === null || accepted_at <= edited_at;
 }
