@@ -5,7 +5,7 @@ import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
-import {withoutWaiting} from './waiting-material';
+import {usedByRecords, withoutWaiting} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -51,9 +51,10 @@ test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number
   const typed = startLines(db, site, FIRST).map(line =>
     isOut(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
-  const first = withoutWaiting(db, site, FIRST, typed);
+  const used = usedByRecords(db, site, FIRST);
+  const first = withoutWaiting(typed, used);
   expect(ofMaterial(first)).toEqual(billed);
-  expect(withoutWaiting(db, site, FIRST, first)).toEqual(first);
+  expect(withoutWaiting(first, used)).toEqual(first);
   send(FIRST, first);
   const left = leftOutBefore(db, site, SECOND).map(({line}) => line);
   expect(ofMaterial(left)).toEqual(next);

@@ -19,7 +19,7 @@ import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
-import {withoutWaiting} from '#/reports/lines/waiting-material';
+import {usedByRecords, withoutWaiting} from '#/reports/lines/waiting-material';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -108,17 +108,17 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
     });
   }
 
-  const withoutRooms = () => (period ? withoutWaiting(db, objectId, period, lines) : lines);
-  const [waiting] = useDbQuery(
-    () =>
-      isOpen ? billed - reportTotals(billedLines({...session, lines: withoutRooms()})).billed : 0,
-    [db, objectId, isOpen, period?.from, period?.to, lines, session.includeMaterials],
+  const [used] = useDbQuery(
+    () => (isOpen && period ? usedByRecords(db, objectId, period) : []),
+    [db, objectId, isOpen, period?.from, period?.to],
   );
+  const withoutRooms = withoutWaiting(lines, used);
+  const waiting = billed - reportTotals(billedLines({...session, lines: withoutRooms})).billed;
   if (isWorthReminding(waiting)) {
     unbilled.push({
       text: `Материал убранных работ на ${formatRub(waiting)} остался в отчёте. Если он тоже подождёт, уберите его: новый отчёт предложит всё вместе.`,
       label: 'Убрать и материал',
-      onPress: () => desk.tell({type: 'linesEdited', lines: withoutRooms()}),
+      onPress: () => desk.tell({type: 'linesEdited', lines: withoutRooms}),
     });
   }
 
