@@ -23,7 +23,7 @@ export const isFromEarlier = ({kind, stock, source_id, qty_fact}: ReportLine): b
   kind !== 'extra' && !stock && source_id !== undefined && qty_fact === 0;
 
 /** Also by a charge of that name. */
-export const isSamePlace = (charge: ReportLine, left: ReportLine): boolean =>
+const isSamePlace = (charge: ReportLine, left: ReportLine): boolean =>
   placeKey(charge) === placeKey(left) || lineTitle(charge) === lineTitle(left);
 
 /** One of the bills may name no rooms. */

@@ -1,4 +1,4 @@
-import {and, asc, eq, isNotNull, isNull, lt, sql} from 'drizzle-orm';
+import {and, asc, eq, isNotNull, lt, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {materials, workTypes} from '#/db/schema/ledger';
@@ -14,12 +14,10 @@ import {
   chargedOf,
   coveredByOwnLines,
   customerZone,
-  dayFrom,
   droppedEdits,
   factLines,
   groupBy,
   isFromEarlier,
-  isSamePlace,
   isUsedByWork,
   linesTakenOut,
   linesToStore,
@@ -79,69 +77,45 @@ export function reportDraft(
 ): DraftLines {
   const id = reportId ?? reportsOfDays(db, objectId, period)[0]?.id;
   const draft = ofRecords(db, objectId, period, workRows, id, unsaved);
-  return {...draft, lines: withLeftOutNow(db, objectId, {id, ...period}, draft.lines)};
+  return {...draft, lines: withLeftOutNow(db, objectId, period, draft.lines)};
 }
 
 /** What it charges of what earlier bills have left out follows their records, and goes where one charges it after all. */
 function withLeftOutNow(
   db: Database,
   objectId: string,
-  bill: Partial<SentPeriod> & Period,
+  period: Period,
   lines: ReportLine[],
 ): ReportLine[] {
   const charges = lines.filter(isFromEarlier);
-  if (charges.length === 0 || isEarlierMadeAnew(db, objectId, bill)) return lines;
-  const {then, now, isComing} = leftOut(db, objectId, bill);
-  if (isComing) return lines;
-  const renamed = inRoomsNow(db, objectId, bill, charges, now);
-  const [stood, stands] = [[then, charges] as const, [now, renamed] as const].map(
-    ([left, charges]) => {
-      const earlier = left.map(({line}) => line);
-      const {by} = chargedOf(earlier, charges);
-      return charges.map(line => by.get(line) ?? 0);
-    },
-  );
+  if (charges.length === 0 || isEarlierToCome(db, objectId, period)) return lines;
+  const {then, now} = leftOut(db, objectId, period);
+  const [stood, stands] = [then, now].map(left => chargedOf(linesOf(left), charges).by);
   return lines.flatMap(line => {
     if (!isFromEarlier(line)) return line;
-    const at = charges.indexOf(line);
-    const left = stands![at]!;
+    const left = stands!.get(line) ?? 0;
     // A typed quantity may be more than was left out.
-    if (line.is_adjusted && left >= stood![at]!) return renamed[at]!;
-    return left > 0 ? {...renamed[at]!, qty_billed: left} : [];
+    if (line.is_adjusted && left >= (stood!.get(line) ?? 0)) return line;
+    return left > 0 ? {...line, qty_billed: left} : [];
   });
 }
 
-/** Whether a bill of days before was taken back: what it leaves out is told once it goes out again. */
-const isEarlierMadeAnew = (db: Database, objectId: string, {from}: Period): boolean =>
+/**
+ * Whether a bill of days before is here without its lines, which another device has yet to send, or was taken back:
+ * what it leaves out is told once it goes out again.
+ */
+const isEarlierToCome = (db: Database, objectId: string, {from}: Period): boolean =>
   db
-    .select({id: reports.id, from: reports.period_from, to: reports.period_to})
+    .select()
     .from(reports)
-    .where(and(isLiveReportOf(objectId), isNull(reports.sent_at), lt(reports.period_to, from)))
+    .where(and(isLiveReportOf(objectId), lt(reports.period_to, from)))
     .all()
-    .some(
-      ({id, ...days}) =>
-        linesTakenOut(storedLines(db, id)).length > 0 && !overlappingReport(db, objectId, days),
+    .some(report =>
+      report.sent_at === null
+        ? linesTakenOut(storedLines(db, report.id)).length > 0 &&
+          !overlappingReport(db, objectId, periodOf(report))
+        : report.total_fact > 0 && linesStoredAt(db, report.id) === undefined,
     );
-
-const FIRST_DAY = '0000-01-01';
-
-/** The lines of a bill, those of an earlier room by the name that it has today. */
-function inRoomsNow(
-  db: Database,
-  objectId: string,
-  {id, from}: Partial<SentPeriod> & Period,
-  lines: readonly ReportLine[],
-  left: readonly LeftOut[],
-): readonly ReportLine[] {
-  const isGone = (line: ReportLine) =>
-    isFromEarlier(line) && left.every(one => !isSamePlace(line, one.line));
-  const gone = lines.filter(isGone);
-  const at = gone.length > 0 && id && linesStoredAt(db, id);
-  if (!at) return lines;
-  const period = {from: FIRST_DAY, to: dayFrom(from, -1)};
-  const named = inRoomsOfToday(db, gone, {objectId, period, at});
-  return lines.map(line => named[gone.indexOf(line)] ?? line);
-}
 
 export interface LeftOut {
   bill: SentPeriod;
@@ -157,32 +131,30 @@ export const leftOutBefore = (
   period: Pick<Period, 'from'>,
 ): LeftOut[] => leftOut(db, objectId, period).now;
 
+const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);
+
 /** The same as those bills have it, and as their records do by now. */
 function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   const bills = sentPeriods(db, objectId)
     .filter(({to}) => to < from)
-    .map(bill => ({bill, lines: storedLines(db, bill.id)}));
-  const leftBy = (read: (id: string, stored: ReportLine[]) => ReportLine[]) =>
+    .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
+  const leftBy = (read: (id: string, stored: readonly ReportLine[]) => readonly ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, {bill, lines}) => {
       const isAgreed = coveredByOwnLines(lines).includes('work');
       const left = linesTakenOut(read(bill.id, lines));
       return [
-        ...stillLeft(before, inRoomsNow(db, objectId, bill, lines, before)),
+        ...stillLeft(before, lines),
         ...left.map(line => ({bill, line: asLeftOut(line), isAgreed})),
       ];
     }, []);
   const then = leftBy((_, stored) => stored);
   // Making a bill anew takes long, and of most all was charged since. One charge may be of either week in a room.
-  const open = new Set(then.map(({line}) => placeKey(line)));
+  const open = new Set(linesOf(then).map(placeKey));
   const isOpen = (line: ReportLine) => open.has(placeKey(line));
   const now = leftBy((id, stored) =>
     linesTakenOut(stored).some(isOpen) ? linesOfRecords(db, id) : stored,
   );
-  // Another device's bill may be here before its lines.
-  const isComing = bills.some(
-    ({bill, lines}) => lines.length === 0 && liveReport(db, bill.id).total_fact > 0,
-  );
-  return {then, now, isComing};
+  return {then, now};
 }
 
 /** Those that the report of this id would have if it were made anew. */
@@ -203,11 +175,7 @@ function ofRecords(
 ): DraftLines {
   const isSent =
     id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
-  const storedAt = id && linesStoredAt(db, id);
-  const asStored = storedLines(db, id);
-  const stored = storedAt
-    ? inRoomsOfToday(db, asStored, {objectId, period, at: storedAt})
-    : asStored;
+  const stored = linesInRooms(db, objectId, {id, ...period});
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
   const {lines: material, usedUp} = recordedMaterial(db, objectId, period, agreed);
   const recorded = [...factLines(workRows), ...material];
@@ -219,7 +187,7 @@ function ofRecords(
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
-  const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, storedAt));
+  const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, id));
   const laidOver = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
   const carried = isSent ? withoutCovered(laidOver, stored, edited([])) : laidOver;
   const includeMaterials = billsUsedMaterial(stored);
@@ -257,11 +225,12 @@ function withRecordCorrected(
   stored: ReportLine[],
   fact: readonly ReportLine[],
   usedUp: readonly PeriodWriteoff[],
-  recordedBy: string | undefined,
+  id: string | undefined,
 ): ReportLine[] {
   const isTyped = ({qty_fact, qty_billed}: ReportLine) =>
     qty_fact > 0 && qty_billed > 0 && qty_billed !== qty_fact;
-  if (!recordedBy || !stored.some(isTyped)) return stored;
+  const recordedBy = stored.some(isTyped) && linesStoredAt(db, id);
+  if (!recordedBy) return stored;
   const zones = stored.some(({zone, qty_fact}) => zone !== undefined && qty_fact > 0);
   const work = factLines(workRows(db, objectId, period, {zones, recordedBy}));
   const material = materialLines(usedUp.filter(use => use.recorded_at <= recordedBy));
@@ -301,7 +270,7 @@ export function startLines(db: Database, objectId: string, period: Period): Repo
   return linesToStore(lines, includeMaterials);
 }
 
-function linesStoredAt(db: Database, reportId: string): string | undefined {
+function linesStoredAt(db: Database, reportId = ''): string | undefined {
   return db
     .select({at: reportLines.created_at})
     .from(reportLines)
@@ -356,6 +325,16 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
       price_overridden: line.price_overridden,
     };
   });
+}
+
+/** The same, each in the room in which its work stands today. */
+export function linesInRooms(
+  db: Database,
+  objectId: string,
+  {id, ...period}: Partial<SentPeriod> & Period,
+): readonly ReportLine[] {
+  const [lines, at] = [storedLines(db, id), linesStoredAt(db, id)];
+  return at ? inRoomsOfToday(db, lines, {objectId, period, at}) : lines;
 }
 
 /**

@@ -37,6 +37,7 @@ function openWaitingRooms(study = 36) {
   );
   const paint = priced('Покраска', 350_00, 'м²');
   const painted = (qty: number, note: string) => work(paint, qty, SECOND.from, {note});
+  const plastered = (qty: number, note: string) => work(plaster, qty, SECOND.from, {note});
   painted(38, 'Спальня');
 
   let minute = 10;
@@ -59,7 +60,7 @@ function openWaitingRooms(study = 36) {
     sendReport(db, first, {period: FIRST, lines, format: 'pdf'}, deps);
   };
   return {
-    ...{db, deps, site, bill, first, left, painted, sendFirst},
+    ...{db, deps, site, bill, first, left, painted, plastered, sendFirst},
     withRooms: () => [...startLines(db, site, SECOND), ...left(SECOND)],
     correct: (room: string, changed: {qty?: number; note?: string}) => {
       later();
@@ -249,4 +250,36 @@ it('a charge beside rooms of earlier days is no price for work that has yet to b
   expect([[], left(SECOND)].map(rooms => chargedWithoutRecords([...rooms, rubbish]))).toEqual([
     3_000_00, 0,
   ]);
+});
+
+it('a room that has another name today waits, and is billed, as it did before', () => {
+  const {db, site, bill, billedOn, withRooms, correct} = openWaitingRooms();
+  correct('Кабинет', {note: 'Детская'});
+  expect(billedOn('Кабинет')).toBeNull();
+  bill(SECOND, withRooms());
+  correct('Кабинет', {note: 'Гостиная'});
+  expect(billedOn('Кабинет')).toBe(SECOND.from);
+  expect(changedReports(db, site)).toMatchObject([{isInOtherRooms: true}]);
+});
+
+it('a room is billed where the line of later work in it charges its measure, too', () => {
+  const {db, site, bill, billedOn, plastered, offered} = openWaitingRooms();
+  plastered(10, 'Спальня');
+  const typed = startLines(db, site, SECOND).map(line =>
+    line.name === 'Штукатурка' ? markAdjusted({...line, qty_billed: 48}) : line,
+  );
+  bill(SECOND, typed);
+  expect(offered(THIRD)).toEqual([['Кабинет', 36]]);
+  expect(['Спальня', 'Кабинет'].map(billedOn)).toEqual([SECOND.from, null]);
+});
+
+it('an earlier room stays in the bill when later work there turns out to be of another room', () => {
+  const {db, deps, bill, withRooms, plastered, offered} = openWaitingRooms();
+  const later = plastered(10, 'Спальня');
+  const second = bill(SECOND, withRooms());
+  deps.at('2026-04-16T10:00:00.000Z');
+  const {items, output} = getOutputForEdit(db, later)!;
+  updateOutput(db, later, {...output, items, writeoffs: [], note: 'Коридор'}, deps);
+  expect(billedAnew(db, liveReport(db, second))).toBe(63_700_00);
+  expect(offered(THIRD)).toEqual([]);
 });
