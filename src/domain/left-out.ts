@@ -1,6 +1,6 @@
 import type {Quantity} from './quantity';
 import {isAboutSame, roundQty} from './quantity';
-import {lineTitle} from './report-lines';
+import {isFromEarlier, lineTitle} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {placeKey} from './report-lines-typed';
 
@@ -17,10 +17,6 @@ export function asLeftOut({price_base: _, retired: _retired, ...line}: ReportLin
     is_adjusted: false,
   };
 }
-
-/** Whether an earlier bill may have left it out. */
-export const isFromEarlier = ({kind, stock, source_id, qty_fact}: ReportLine): boolean =>
-  kind !== 'extra' && !stock && source_id !== undefined && qty_fact === 0;
 
 /** Also by a charge of that name. */
 const isSamePlace = (charge: ReportLine, left: ReportLine): boolean =>

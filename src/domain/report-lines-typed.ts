@@ -19,6 +19,14 @@ export function placeKey(line: ReportLine): string {
   return [subjectKey(line), roomKey(line.zone) ?? ''].join('\0');
 }
 
+interface Place {
+  source_id?: string | null;
+  zone?: string | null;
+}
+
+/** A recorded work in one room. */
+export const workIn = ({source_id, zone}: Place): string => [source_id, roomKey(zone)].join('\0');
+
 /** What the books have as one line. */
 export function positionKey(line: ReportLine): string {
   return [placeKey(line), line.price_fact].join('\0');
@@ -88,14 +96,22 @@ function priceForAll([first, ...others]: readonly ReportLine[]): Money | null {
 const sumOf = (lines: readonly ReportLine[], qty: 'qty_fact' | 'qty_billed'): Quantity =>
   roundQty(lines.reduce((sum, line) => sum + line[qty], 0));
 
-/** A room that waits for a later bill does so with all that is done in it. */
-const isWaitingRoom = ({kind, zone, qty_billed}: ReportLine): boolean =>
-  kind === 'work' && qty_billed === 0 && roomKey(zone) !== null && zone !== NO_ZONE;
+/** The works that a bill leaves out of a room. It waits for a later one with all that is done there, at any price. */
+export function waitingWorks<
+  Line extends Place & Pick<ReportLine, 'kind' | 'qty_fact' | 'qty_billed'>,
+>(lines: readonly Line[]): [work: string, lines: readonly Line[]][] {
+  const inRooms = lines.filter(
+    ({kind, zone, qty_fact}) =>
+      kind === 'work' && qty_fact > 0 && roomKey(zone) && zone !== NO_ZONE,
+  );
+  return [...groupBy(inRooms, workIn)].filter(([, own]) =>
+    own.every(line => line.qty_billed === 0),
+  );
+}
 
 /** What the typed quantity comes to once the books have another one. */
 function typedQtyNow(typed: ReportLine, now: Quantity): Quantity {
   const {qty_fact, qty_billed} = typed;
-  if (isWaitingRoom(typed)) return 0;
   // The record was corrected to what the user had known already.
   if (now === qty_billed) return now;
   if (now > qty_fact || qty_billed > qty_fact) return roundQty(qty_billed + now - qty_fact);
@@ -142,6 +158,7 @@ export function carryAdjustments<Line extends ReportLine>(
     subjectKey,
   );
   const now = groupBy(fresh, subjectKey);
+  const waiting = new Set(waitingWorks(known).flatMap(([, lines]) => lines));
   /** How much of what was left out stands in other lines by now. */
   const movedOff = new Map(
     known.map(line => {
@@ -175,6 +192,7 @@ export function carryAdjustments<Line extends ReportLine>(
   function typedFor(line: Line): Typed {
     const own = pairs.get(line);
     const {price, qty} = own ? typedOn(own) : typedOnOthers(line);
+    if (own && waiting.has(own)) return {price, qty: 0};
     const isRepriced = own && line.kind === 'work' && line.price_fact !== own.price_fact;
     const holds = own && qty !== null && !(isRepriced && qty !== 0);
     const billed = holds ? typedQtyNow(own, line.qty_fact) : line.qty_fact;

@@ -97,6 +97,10 @@ export function isUsedByWork({kind, stock, qty_fact}: ReportLine): boolean {
   return kind === 'material' && !stock && qty_fact > 0;
 }
 
+/** Whether an earlier bill may have left it out. */
+export const isFromEarlier = ({kind, stock, source_id, qty_fact}: ReportLine): boolean =>
+  kind !== 'extra' && !stock && source_id !== undefined && qty_fact === 0;
+
 /** Material used by the work is billed only when the customer pays for material by fact. */
 function isVisible(line: ReportLine, includeMaterials: boolean): boolean {
   return includeMaterials || !isUsedByWork(line);
@@ -258,8 +262,7 @@ export function coveredByOwnLines(bill: readonly LineFigures[]): readonly Report
 
 /** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */
 export function chargedWithoutRecords(lines: readonly ReportLine[]): Money {
-  // Work without a record here has one in the days of an earlier bill.
-  return hasOwnCharges(lines) && lines.every(line => line.qty_fact === 0 && line.kind !== 'work')
+  return hasOwnCharges(lines) && lines.every(line => line.qty_fact === 0 && !isFromEarlier(line))
     ? reportTotals(lines).billed
     : 0;
 }

@@ -105,6 +105,10 @@ export function customerZone(note: string | null | undefined): string | null {
   return note?.replace(CREW_PREFIX, '').trim() || null;
 }
 
+/** Where a bill in rooms lists work with this note. */
+export const roomInBill = (note: string | null | undefined): string =>
+  customerZone(note) ?? NO_ZONE;
+
 /** The crew that an output's note names in front; null for the user's own work. */
 export function crewInNote(note: string | null | undefined): string | null {
   return zoneKey(note?.match(CREW_PREFIX)?.[0]);

@@ -11,8 +11,9 @@ import {
   groupBy,
   kopecks,
   lineAmount,
-  roomKey,
   sumKopecks,
+  waitingWorks,
+  workIn,
 } from '#/domain';
 import {zonesByIds} from './line-rooms';
 
@@ -168,8 +169,7 @@ interface ChangedWork {
 
 /** By how much the work of a room has grown that was left out of the bill: it waits for a later one with the rest. */
 function grownInWaitingRooms(db: Database, id: string, held: readonly HeldLine[]): Money {
-  const works = held.filter(line => line.kind === 'work' && line.qty_fact > 0);
-  if (works.every(line => line.qty_billed > 0)) return 0;
+  if (held.every(line => line.kind !== 'work' || line.qty_billed > 0)) return 0;
   const done = db
     .select({
       ...{object_id: outputs.object_id, note: outputs.note},
@@ -182,16 +182,14 @@ function grownInWaitingRooms(db: Database, id: string, held: readonly HeldLine[]
     .where(eq(reports.id, id))
     .all();
   const zoneOf = done[0] && zonesByIds(db, {id, object_id: done[0].object_id});
-  const placeOf = (source_id: string | null, zone: string | null | undefined) =>
-    [source_id, roomKey(customerZone(zone))].join('\0');
-  const recorded = groupBy(done, ({source_id, note}) => placeOf(source_id, note));
-  // One work may have several prices in a room.
-  const places = groupBy(works, line => placeOf(line.source_id, line.zone ?? zoneOf?.(line.id)));
+  const recorded = groupBy(done, ({source_id, note}) =>
+    workIn({source_id, zone: customerZone(note)}),
+  );
+  const lines = held.map(line => ({...line, zone: line.zone ?? zoneOf?.(line.id) ?? null}));
   return sumKopecks(
-    Array.from(places, ([place, lines]) => {
-      const isWaiting = !place.endsWith('\0') && lines.every(line => line.qty_billed === 0);
-      const now = sumKopecks((recorded.get(place) ?? []).map(({amount}) => amount));
-      return isWaiting ? Math.max(0, now - recordedSum(lines)) : 0;
+    waitingWorks(lines).map(([work, own]) => {
+      const now = sumKopecks((recorded.get(work) ?? []).map(({amount}) => amount));
+      return Math.max(0, now - recordedSum(own));
     }),
   );
 }

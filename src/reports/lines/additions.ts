@@ -3,13 +3,12 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Period, Quantity, ReportLine} from '#/domain';
 import {
-  customerZone,
   kopecks,
   localDay,
   markAdjusted,
   markupPrice,
-  NO_ZONE,
   qtyWithUnit,
+  roomInBill,
   roundQty,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -157,7 +156,7 @@ export function addPeriodWork(
     // With it the work may have come to stand in a zone, and so to be split.
     const zone = zones &&
       periodZoneCount(tx, objectId, period) > 0 && {
-        zone: customerZone(note) ?? NO_ZONE,
+        zone: roomInBill(note),
       };
     return {kind: 'work', ...zone, ...addedLine(fact, markupPct), output_ids: [id]};
   });

@@ -1,10 +1,9 @@
 import type {Database} from '#/db/database';
-import {asLeftOut, chargedOf, coveredByOwnLines, isWithin} from '#/domain';
+import {asLeftOut, chargedOf, coveredByOwnLines, isWithin, roomInBill, workIn} from '#/domain';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {sentPeriods} from '#/reports/records/records';
 import {linesInRooms} from './draft-lines';
-import {roomOf, workIn} from './moved-rooms';
 
 /**
  * A day of the bill that charges the work of this record: its own, or one of a later bill where that of its day has
@@ -20,7 +19,7 @@ export function billedOn(db: Database, outputId: string): string | null {
   const types = new Set(workTypes(db, record.items).values());
   const works = new Set(
     [...types].flatMap(source_id =>
-      [undefined, roomOf(note)].map(zone => workIn({source_id, zone})),
+      [undefined, roomInBill(note)].map(zone => workIn({source_id, zone})),
     ),
   );
   const own = lines.filter(line => line.kind === 'work' && works.has(workIn(line)));

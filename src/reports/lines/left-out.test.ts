@@ -247,9 +247,11 @@ it('a room that an older bill charges by a line of its own is in that bill', () 
 it('a charge beside rooms of earlier days is no price for work that has yet to be recorded', () => {
   const {left} = openWaitingRooms();
   const rubbish = extraLine('Вывоз мусора', 'усл', 1, 3_000_00);
-  expect([[], left(SECOND)].map(rooms => chargedWithoutRecords([...rooms, rubbish]))).toEqual([
-    3_000_00, 0,
-  ]);
+  const paint = left(SECOND).map(line => ({...line, kind: 'material' as const}));
+  const charged = [[], left(SECOND), paint].map(earlier =>
+    chargedWithoutRecords([...earlier, rubbish]),
+  );
+  expect(charged).toEqual([3_000_00, 0, 0]);
 });
 
 it('a room that has another name today waits, and is billed, as it did before', () => {

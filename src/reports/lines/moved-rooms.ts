@@ -3,14 +3,8 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import type {Period, ReportLine} from '#/domain';
-import {customerZone, dayFrom, groupBy, isFromEarlier, NO_ZONE, roomKey} from '#/domain';
+import {dayFrom, groupBy, isFromEarlier, roomInBill, roomKey, workIn} from '#/domain';
 import {standing} from '#/ledger/trash/versions';
-
-type Place = Pick<ReportLine, 'source_id' | 'zone'>;
-
-export const workIn = ({source_id, zone}: Place) => [source_id, roomKey(zone)].join('\0');
-
-export const roomOf = (note: string | null | undefined) => customerZone(note) ?? NO_ZONE;
 
 interface Reading {
   objectId: string;
@@ -84,7 +78,7 @@ function recordedWork(db: Database, {objectId, period, at}: Reading) {
       ),
     )
     .all()
-    .map(({note, ...work}) => ({...work, zone: roomOf(note)}));
+    .map(({note, ...work}) => ({...work, zone: roomInBill(note)}));
 }
 
 /** Where the work of a corrected record stands today. */
@@ -94,4 +88,4 @@ const roomsOf = (db: Database, {id}: {id: string}): string[] =>
     .from(outputs)
     .where(isOneOf(outputs.id, standing(db, 'output', [id])))
     .all()
-    .map(({note}) => roomOf(note));
+    .map(({note}) => roomInBill(note));

@@ -9,11 +9,12 @@ import {objectBalances} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {createReport, getReportHead} from '#/reports/records/records';
+import {createReport, getReportHead, liveReport} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {moreUntil, neverBilled} from './never-billed';
+import {billedAnew} from './report-changes';
 
 it('is the work and the material since the last report, and work that was taken out of one', () => {
   const {db, deps, site, material, buy, priced, work, crewObject} = openReportBooks();
@@ -196,7 +197,10 @@ it('names a room that was left for later with all that is done in it', () => {
   expect(unbilled()).toEqual([0, 18_000_00]);
 });
 
-it('finds late work beside a room that waits with one work at two prices', () => {
+it.each([
+  ['Зал', 0, 19_000_00],
+  ['Гостиная', 500_00, 9_000_00],
+])('finds late work beside that which waits at two prices: %s', (late, billedAt, perhaps) => {
   const {db, deps, site, priced, work} = openReportBooks();
   const laminate = priced('Ламинат', 450_00, 'м²');
   for (const [note, price] of [
@@ -209,11 +213,15 @@ it('finds late work beside a room that waits with one work at two prices', () =>
   }
   const id = createReport(db, site, period => startLines(db, site, period), deps);
   const {period_from: from, period_to: to} = getReportHead(db, id)!;
-  const lines = billRoom(0)(startLines(db, site, {from, to}));
+  const lines = startLines(db, site, {from, to}).map(line =>
+    line.zone === 'Зал' || line.price_fact === billedAt ? line : {...line, qty_billed: 0},
+  );
   sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+  const billed = billedAnew(db, liveReport(db, id));
   deps.at('2026-04-05T12:00:00.000Z');
-  work(laminate, 4, '2026-04-01', {note: 'Зал'});
-  expect(neverBilled(db, site, '2026-04-05')).toMatchObject({work: 1_800_00, perhaps: 19_000_00});
+  work(laminate, 4, '2026-04-01', {note: late});
+  expect(neverBilled(db, site, '2026-04-05')).toMatchObject({work: 1_800_00, perhaps});
+  expect(billedAnew(db, liveReport(db, id)) - billed).toBe(1_800_00);
 });
 
 it('names only what is done after the record was corrected to what is billed', () => {

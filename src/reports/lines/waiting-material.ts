@@ -1,8 +1,16 @@
 import type {Database} from '#/db/database';
 import type {Period, Quantity, ReportLine} from '#/domain';
-import {isAboutSame, isUsedByWork, markAdjusted, positionKey, roundQty, summedQty} from '#/domain';
+import {
+  isAboutSame,
+  isUsedByWork,
+  markAdjusted,
+  positionKey,
+  roomInBill,
+  roundQty,
+  summedQty,
+  workIn,
+} from '#/domain';
 import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
-import {roomOf, workIn} from './moved-rooms';
 import {workOfPeriod} from './period-model';
 
 /** Material that a record of work has used. */
@@ -17,7 +25,7 @@ interface Used {
 export function usedByRecords(db: Database, objectId: string, period: Period): Used[] {
   const works = new Map<string, string[]>();
   for (const {id, source_id, zone} of workOfPeriod(db, objectId, period)) {
-    const own = [workIn({source_id, zone: roomOf(zone)}), workIn({source_id})];
+    const own = [workIn({source_id, zone: roomInBill(zone)}), workIn({source_id})];
     works.set(id, [...(works.get(id) ?? []), ...own]);
   }
   const {usedUp} = recordedMaterial(db, objectId, period);
