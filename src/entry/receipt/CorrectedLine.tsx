@@ -2,12 +2,13 @@ import {router} from 'expo-router';
 import {dayInWords, formatRub, inLine, qtyWithUnit} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {EarlierTelling} from '#/recognition/jobs/EarlierTelling';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Warning} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Correction} from './corrected-purchase';
-import {begunAt, correctionOf, isCorrected, returnedOn} from './corrected-purchase';
+import {begunAt, boughtFirst, correctionOf, isCorrected, returnedOn} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 
 type CorrectedLineProps = {
@@ -24,6 +25,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   const db = useWorkspaceDb();
   const unit = material?.unit ?? line.unit;
   const [found] = useDbQuery(() => correctionOf(db, line, unit, day), [db, line, unit, day]);
+  const [earlier] = useDbQuery(() => boughtFirst(db, line), [db, line]);
   const [names] = useDbQuery(() => objectNames(db), [db]);
   const [returned] = useDbQuery(() => returnedOn(db, line, day), [db, line, day]);
   if (found && isCorrected(found)) {
@@ -42,17 +44,21 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   };
   return (
     <>
-      <Muted>
-        {found
-          ? `${about}: ${inLine(
-              dayInWords(found.day),
-              (found.isMisplaced || line.corrects?.isReturn) &&
-                placeName(names, found.place ?? null),
-              found.ofDay && `всего за день ${qtyWithUnit(found.ofDay, unit)}`,
-              Boolean(found.left) && `ещё ${qtyWithUnit(found.left!, unit)} - из другой`,
-            )}.`
-          : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
-      </Muted>
+      {earlier ? (
+        <EarlierTelling earlier={earlier} />
+      ) : (
+        <Muted>
+          {found
+            ? `${about}: ${inLine(
+                dayInWords(found.day),
+                (found.isMisplaced || line.corrects?.isReturn) &&
+                  placeName(names, found.place ?? null),
+                found.ofDay && `всего за день ${qtyWithUnit(found.ofDay, unit)}`,
+                Boolean(found.left) && `ещё ${qtyWithUnit(found.left!, unit)} - из другой`,
+              )}.`
+            : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
+        </Muted>
+      )}
       {returned && (
         <Warning
           text={`Похоже, этот возврат уже учтён: ${dayInWords(returned)} в закупке стало столько же меньше.`}

@@ -4,17 +4,23 @@ import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import type {JobContext} from '#/ledger/jobs/jobs';
+import {addReadJob, discardJob} from '#/ledger/jobs/jobs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {purchaseLines, purchaseTotal, withoutReturned} from '#/entry/purchase/purchase-form';
+import {openForm} from '#/widgets/forms/form-state';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {
   begunAt,
+  boughtFirst,
   boughtOfTotal,
   correctionOf,
   isCorrected,
   openCorrections,
   returnedOn,
 } from './corrected-purchase';
+import {openJobReceipt} from './open-receipt';
+import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
 import {onCard, receiptLines, takenLines} from './receipt-lines';
 
@@ -330,4 +336,39 @@ test.each([
   const params = {editId: found.purchase, materialId: card.id, qty, price};
   const {lines} = openPurchase(db, params, '2026-03-07')!.start;
   expect(purchaseTotal(lines, false)).toBe(total);
+});
+
+test.each<[string, told: 'alone' | 'with work' | 'on paper', name: string, isMeant: boolean]>([
+  ['told by itself', 'alone', 'Кабель 3х1,5', true],
+  ['told beside the work', 'with work', 'Кабель 3х1,5', true],
+  ['photographed', 'on paper', 'Кабель 3х1,5', true],
+  ['told of another cable', 'with work', 'Кабель 3х2,5', false],
+])('a correction waits for what was %s, and takes no older purchase', (_, told, name, isMeant) => {
+  const {db, deps, object, material, buy} = openBooks();
+  const dacha = object('Дача');
+  const cards = ['Кабель 3х1,5', 'Кабель 3х2,5'].map(name => ({name, id: material({name})}));
+  buy(cards[0]!.id, 200, 50_00, null, {doc_date: '2026-03-01'});
+  const read = (kind: JobContext['kind'], result: object) => {
+    const context = {kind, object_id: dacha, ctx: {}} as const;
+    return addReadJob(db, {created_at: deps.now()}, context, result, deps);
+  };
+  const material_match = cards.find(card => card.name === name)!.id;
+  const items = [receiptItem({name, material_match, qty: 200, unit: 'м', price: 60_00})];
+  const day = {transcript: '', items: [], writeoffs: [], buys: [], warnings: []};
+  deps.at('2026-03-10T08:00:00.000Z');
+  const before =
+    told === 'with work'
+      ? read('voice_output', {...day, bought: [{words: 'взял две бухты', items}]})
+      : read(told === 'alone' ? 'voice_receipt' : 'receipt', {...RECEIPT, items});
+  deps.at('2026-03-10T10:00:00.000Z');
+  const more = {is_correction: true, was_qty: 200, qty: 300, unit: 'м', price: 0};
+  const wrong = receiptItem({...more, name: cards[0]!.name, material_match: cards[0]!.id});
+  const correcting = read('voice_receipt', {...RECEIPT, items: [wrong]});
+  const opened = openJobReceipt(correcting)!;
+  const [line] = openForm(readReceipt(db, opened), opened.day)!.fields.lines;
+  const found = () => [boughtFirst(db, line!)?.id, correctionOf(db, line!, 'м', opened.day)?.day];
+  expect(found()).toEqual(isMeant ? [before.id, undefined] : [undefined, '2026-03-01']);
+  buy(cards[0]!.id, 200, 60_00, dacha, {doc_date: '2026-03-10'});
+  discardJob(db, before.id, deps);
+  expect(found()).toEqual([undefined, '2026-03-10']);
 });

@@ -16,6 +16,7 @@ import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty} from '#/ledger/stock/places';
 import {recordNow} from '#/ledger/trash/versions';
 import {countedPack} from '#/recognition/bought-pack';
+import {boughtBefore} from '#/recognition/voice/told-earlier';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import type {ReceiptLine} from './receipt-lines';
 import {unitOf} from './receipt-lines';
@@ -125,6 +126,12 @@ function priceOf(db: Database, line: ReceiptLine, found: Bought, is: Quantity): 
   return isPaid ? nearestKopeck((found.was * found.price) / is) : found.price;
 }
 
+/** He may mean what he told or photographed before, which is to be booked first. */
+export const boughtFirst = (db: Database, {target, name, corrects = {}}: ReceiptLine) =>
+  corrects.toldAt && !corrects.purchase
+    ? boughtBefore(db, {name, material_match: target === 'new' ? null : target}, corrects.toldAt)
+    : undefined;
+
 /**
  * Of several purchases it means the one of the quantity he names; where he names none, or none that the card can
  * count, the last.
@@ -135,6 +142,7 @@ export function correctionOf(
   unit: string,
   day: string,
 ): Correction | null {
+  if (boughtFirst(db, line)) return null;
   const {purchase, was: named = null, isReturn, place, isMisplaced, left} = line.corrects ?? {};
   const qty = roundQty(readQty(line.qty).value ?? 0);
   const said = readAmount(line.price).value ?? 0;

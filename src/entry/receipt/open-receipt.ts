@@ -21,6 +21,7 @@ export interface OpenedReceipt {
   result: ReceiptResult;
   /** The day that the date field opens with. */
   day: string;
+  toldAt?: string;
   /** The day on which a paper was that a model has read. */
   photographed: string | null;
   /** What was read: "voice" is a dictation or the assistant's proposal. */
@@ -59,6 +60,7 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
       result.warnings.some(remark => /возврат/i.test(remark)),
     // A till has the new day from midnight on.
     day: namedDay(result.doc_date ?? capturedOn(job), localDay(job.created_at)),
+    toldAt: job.created_at,
     photographed: result.source === 'fns' || context.kind !== 'receipt' ? null : capturedOn(job),
     objectId: context.object_id,
     draft: fields && {fields, savedAt: job.updated_at},

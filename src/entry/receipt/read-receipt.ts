@@ -32,7 +32,7 @@ export interface ReadReceipt {
 /** Reads the form of a recognised purchase, which goes on with the corrections that its job has kept. */
 export function readReceipt(
   db: Database,
-  {result, day, from, objectId, draft, isReturn}: OpenedReceipt,
+  {result, day, toldAt, from, objectId, draft, isReturn}: OpenedReceipt,
 ): ReadForm<ReadReceipt> {
   return (_, filled) => {
     // A told «кабель» may be another one today.
@@ -77,8 +77,8 @@ export function readReceipt(
         const told = was > 0 ? {was} : corrected;
         // The fiscal «чек коррекции» corrects nothing here.
         const corrects = isReturn
-          ? {isReturn, place}
-          : from === 'voice' && told && {...told, place};
+          ? {isReturn, place, toldAt}
+          : from === 'voice' && told && {...told, place, toldAt};
         return corrects ? {...line, corrects} : line;
       }),
     };

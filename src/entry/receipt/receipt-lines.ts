@@ -69,6 +69,8 @@ export interface ReceiptLine {
     isReturn?: boolean;
     /** Where he says that it went. */
     place?: PlaceId;
+    /** When he said so: what he had bought by then may not be booked yet. */
+    toldAt?: string;
     /** Not only its figures are wrong, but where it went or when. */
     isMisplaced?: boolean;
     /** The purchase that he went to correct: `qty` is what it is to have. */

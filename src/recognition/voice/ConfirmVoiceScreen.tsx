@@ -4,12 +4,13 @@ import {useCallback, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {dayInWords, formatRub, inLine} from '#/domain';
-import {capturedOn, getJob, jobContext, jobCrew} from '#/ledger/jobs/jobs';
+import {capturedOn, getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftWorksLine} from '#/ledger/output/draft-pool';
 import {pricesBefore} from '#/ledger/output/recorded-price';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
+import {EarlierTelling} from '#/recognition/jobs/EarlierTelling';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {DateField} from '#/ui/dates/DateField';
@@ -32,9 +33,8 @@ import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {bringByCustomer, isToldAgain, previewWriteoffs, usedMaterial, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import {CorrectionCard} from './CorrectionCard';
-import {openCorrections} from './corrections';
-import type {Dictation, ToldLine} from './dictation';
-import {meantAgain, openDictation, waitingBefore} from './dictation';
+import type {Dictation} from './dictation';
+import {openDictation} from './dictation';
 import type {VoiceConfirmDraft, VoiceWriteoffLine} from './draft';
 import {hasUnbooked, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
@@ -43,6 +43,7 @@ import {MoneyForms} from './MoneyForms';
 import {moveDictation} from './other-object';
 import type {VoiceEntry} from './parts';
 import {placeAndDay, toldBesides} from './parts';
+import {meantAgain, toldFirst} from './told-earlier';
 import {useSiteDoubt} from './useSiteDoubt';
 import {isSettled, useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
@@ -137,6 +138,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     if (attempt(take)) readStock();
   };
   const makeMaterial = useNewMaterial(form.takeMaterial);
+  const [earlier] = useDbQuery(() => toldFirst(db, dictation, draft), [db, dictation, draft]);
   const [besides] = useDbQuery(() => toldBesides(db, dictation), [db, dictation], {still: true});
   return (
     <Screen>
@@ -165,7 +167,11 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           />
         )}
       </Card>
-      <EarlierTelling dictation={dictation} draft={draft} />
+      {earlier && (
+        <WarnCard>
+          <EarlierTelling earlier={earlier} />
+        </WarnCard>
+      )}
       <MoneyForms told={told} />
 
       <Title>Работы</Title>
@@ -268,39 +274,15 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   );
 }
 
-/** Each correction builds on what was told of the object before it. */
-function EarlierTelling({dictation, draft}: {dictation: Dictation; draft: VoiceConfirmDraft}) {
-  const db = useWorkspaceDb();
-  const {paid = [], bought = []} = dictation.result;
-  const [earlier] = useDbQuery(() => {
-    const isCorrecting =
-      openCorrections<ToldLine>(db, [...draft.items, ...draft.writeoffs]).length > 0 ||
-      [...paid, ...bought].some(one => one.was_sum);
-    if (!isCorrecting) return null;
-    const {job, object} = dictation;
-    return waitingBefore(db, job).find(one => jobContext(one)?.object_id === object.id) ?? null;
-  }, [db, dictation, draft]);
-  if (!earlier) return null;
-  return (
-    <WarnCard>
-      <Body>Раньше вы рассказали ещё не разобранное, а здесь поправляете сказанное.</Body>
-      <Button
-        title="Сначала разобрать то"
-        kind="secondary"
-        onPress={() => router.push({pathname: '/confirm/voice/[id]', params: {id: earlier.id}})}
-      />
-    </WarnCard>
-  );
-}
-
 /** «Всё как вчера»; the telling goes with the repeated record if that `isAll` of it. */
 function LastDay({dictation, isAll}: {dictation: Dictation; isAll: boolean}) {
   const db = useWorkspaceDb();
-  const {job} = dictation;
-  const [records] = useDbQuery(() => meantAgain(db, dictation), [db, dictation], {still: true});
+  const {job, result} = dictation;
+  const [{records}] = useDbQuery(() => meantAgain(db, dictation), [db, dictation], {still: true});
   const jobId = isAll && records.length === 1 ? job.id : undefined;
   return records.map(({id: copyId, work_date, note, total}) => {
-    const params = {copyId, jobId, workDate: capturedOn(job), room: note ?? undefined};
+    const room = result.room ?? note ?? undefined;
+    const params = {copyId, jobId, workDate: capturedOn(job), room};
     return (
       <Button
         key={copyId}

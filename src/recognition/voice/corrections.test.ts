@@ -41,7 +41,7 @@ import {
   toldBefore,
   toldOfTaken,
 } from './corrections';
-import {meantAgain, openDictation, storeDraft} from './dictation';
+import {openDictation, storeDraft} from './dictation';
 import {
   changedLine,
   changedWork,
@@ -217,24 +217,6 @@ test('a payment that was told alone is done once it is entered from there', () =
   expect(closeDone(db, job.id, deps)).toBe(false);
   createCashOp(db, {...advance, object_id: object.id, amount: 5000_00, note: 'дали аванс'}, deps);
   expect(closeDone(db, job.id, deps)).toBe(true);
-});
-
-test.each([
-  ['На Сосновой всё как вчера, только без ниши', ['Зал', 'Кухня']],
-  ['Вчера купил клеммы', []],
-])('«%s» leads to the records of the last day there: %j', (transcript, rooms) => {
-  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
-  for (const [day, room] of [
-    ['07', 'Туалет'],
-    ['08', 'Кухня'],
-    ['08', 'Зал'],
-  ] as const) {
-    // prettier-ignore
-    book(dictate(`2026-03-${day}T10:00:00.000Z`, [[socket, 5]], [], {room})());
-  }
-  book(dictate('2026-03-09T10:00:00.000Z', [[garageSocket, 12]], [], {}, garage)());
-  const day = dictate('2026-03-10T17:00:00.000Z', [], [], {transcript})();
-  expect(meantAgain(db, day).map(({note}) => note)).toEqual(rooms);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import {and, eq, inArray, isNotNull, sql} from 'drizzle-orm';
+import {and, eq, inArray, isNotNull, lt, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
@@ -25,7 +25,6 @@ import {
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
-import {listOutputs} from '#/ledger/output/outputs';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
@@ -224,13 +223,6 @@ function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
   return withWorks(db, {...start, note}, items, object.id);
 }
 
-/** «Всё как вчера, только без ниши»: what his last day there has, to be repeated. */
-export function meantAgain(db: Database, {job, object, result}: Dictation) {
-  if (result.items.length > 0 || !/как (поза)?вчера|то же/i.test(result.transcript)) return [];
-  const before = listOutputs(db, object.id).filter(({work_date}) => work_date < capturedOn(job));
-  return before.filter(({work_date}) => work_date === before[0]!.work_date);
-}
-
 /** A line that may correct what was told before. */
 export type ToldLine = VoiceLine &
   Partial<Omit<VoiceWorkLine & VoiceWriteoffLine, keyof VoiceLine>>;
@@ -308,16 +300,13 @@ function recorded(
       AND (${!corrects} OR ifnull(llm_raw, '') NOT IN ${ofSameBreath})`);
 }
 
-/** Earlier days that nobody has confirmed yet, the first of them first. */
-export function waitingBefore(db: Database, {created_at}: Job): Job[] {
-  const days = listJobs(db, ['done']).filter(job => job.kind === 'voice_output' && !jobCrew(job));
-  const before = days.filter(job => job.created_at < created_at);
-  return before.sort((a, b) => (a.created_at < b.created_at ? -1 : 1));
-}
+/** What was told or photographed before and nobody has confirmed yet, the first of it first. */
+export const waitingBefore = (db: Database, toldAt: string): Job[] =>
+  listJobs(db, ['done'], lt(llmJobs.created_at, toldAt)).filter(job => !jobCrew(job));
 
 /** Without a network, what is corrected may wait beside its correction. */
 function unbooked(db: Database, {job}: Telling, cards: readonly string[]): ToldSoFar[] {
-  return waitingBefore(db, job).flatMap(({id, created_at: told_at}) => {
+  return waitingBefore(db, job.created_at).flatMap(({id, created_at: told_at}) => {
     const told = readDictation(db, id);
     if (!told) return [];
     const {items, writeoffs, date: day, note} = told.start;

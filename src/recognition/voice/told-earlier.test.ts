@@ -1,0 +1,57 @@
+import {expect, test} from 'vitest';
+import {addReadJob} from '#/ledger/jobs/jobs';
+import type {Told} from '../../../tests/books/told-days';
+import {openToldDays} from '../../../tests/books/told-days';
+import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
+import {meantAgain, toldFirst} from './told-earlier';
+
+test.each([
+  ['На Сосновой всё как вчера, только без ниши', ['Зал', 'Кухня']],
+  ['Вчера купил клеммы', []],
+])('«%s» leads to the records of the last day there: %j', (transcript, rooms) => {
+  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+  for (const [day, room] of [
+    ['07', 'Туалет'],
+    ['08', 'Кухня'],
+    ['08', 'Зал'],
+  ] as const) {
+    // prettier-ignore
+    book(dictate(`2026-03-${day}T10:00:00.000Z`, [[socket, 5]], [], {room})());
+  }
+  book(dictate('2026-03-09T10:00:00.000Z', [[garageSocket, 12]], [], {}, garage)());
+  const day = dictate('2026-03-10T17:00:00.000Z', [], [], {transcript})();
+  expect(meantAgain(db, day).records.map(({note}) => note)).toEqual(rooms);
+});
+
+test('«всё как вчера» waits for yesterday, and is no older day', () => {
+  const {db, socket, dictate, book} = openToldDays();
+  const tell = (day: string, qty: number) =>
+    dictate(`2026-03-${day}T10:00:00.000Z`, [[socket, qty]], [])();
+  book(tell('02', 5));
+  const yesterday = tell('09', 12);
+  const again = dictate('2026-03-10T17:00:00.000Z', [], [], {transcript: 'Всё как вчера'})();
+  const meant = () => [
+    toldFirst(db, again, again.start)?.id,
+    ...meantAgain(db, again).records.map(({work_date}) => work_date),
+  ];
+  expect(meant()).toEqual([yesterday.job.id]);
+  book(yesterday);
+  expect(meant()).toEqual([undefined, '2026-03-09']);
+});
+
+test('lamps that he has put in wait for the purchase that he told before', () => {
+  const {db, deps, socket, dictate} = openToldDays();
+  const buy = (name: string) => {
+    const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+    const items = [receiptItem({name})];
+    return addReadJob(db, {created_at: deps.now()}, context, {...RECEIPT, items}, deps);
+  };
+  deps.at('2026-03-10T08:00:00.000Z');
+  buy('подрозетники');
+  const purchase = buy('светильники');
+  const used: Told = [['', 4, {material_name: 'Светильник', unit: 'шт', reason: 'поставил'}]];
+  const day = dictate('2026-03-10T15:00:00.000Z', [[socket, 4]], used)();
+  expect(toldFirst(db, day, day.start)?.id).toBe(purchase.id);
+  const put = day.start.writeoffs.map(line => ({...line, include: true}));
+  expect(toldFirst(db, day, {...day.start, writeoffs: put})).toBeUndefined();
+});

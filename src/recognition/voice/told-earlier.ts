@@ -1,0 +1,86 @@
+import type {Database} from '#/db/database';
+import type {Job} from '#/ledger/jobs/jobs';
+import {capturedOn, jobContext, jobDraft, jobResult} from '#/ledger/jobs/jobs';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {listOutputs} from '#/ledger/output/outputs';
+import {matchMaterial} from '#/recognition/matching';
+import {ReceiptResultSchema} from '#/server/formats/receipts';
+import {openCorrections} from './corrections';
+import type {Dictation, ToldLine} from './dictation';
+import {openDictation, waitingBefore} from './dictation';
+import type {VoiceConfirmDraft} from './draft';
+import {isConfirmDraft} from './draft';
+import {toldMoney} from './told-money';
+
+interface Goods {
+  name: string;
+  material_match: string | null;
+}
+
+/** What he corrects, repeats or has put in here was told before, and is to be booked first. */
+export function toldFirst(
+  db: Database,
+  dictation: Dictation,
+  {items, writeoffs}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs'>,
+): Job | undefined {
+  const {job, result} = dictation;
+  const {paid = [], bought = []} = result;
+  const isCorrecting =
+    openCorrections<ToldLine>(db, [...items, ...writeoffs]).length > 0 ||
+    [...paid, ...bought].some(one => one.was_sum);
+  const [day] = isCorrecting ? daysBefore(db, dictation) : meantAgain(db, dictation).waiting;
+  if (day) return day;
+  const lacking = writeoffs.filter(line => line.isLacking && !line.include);
+  return lacking
+    .map(({said: name, material_id: material_match}) =>
+      boughtBefore(db, {name, material_match}, job.created_at),
+    )
+    .find(Boolean);
+}
+
+/** Told of the same object. */
+const daysBefore = (db: Database, {job, object}: Dictation): Job[] =>
+  waitingBefore(db, job.created_at).filter(
+    one => one.kind === 'voice_output' && jobContext(one)?.object_id === object.id,
+  );
+
+/** «Всё как вчера, только без ниши»: what his last day there has, to be repeated once all of it is booked. */
+export function meantAgain(db: Database, dictation: Dictation) {
+  const {job, object, result} = dictation;
+  if (result.items.length > 0 || !/как (поза)?вчера|то же/i.test(result.transcript)) {
+    return {records: [], waiting: []};
+  }
+  const today = capturedOn(job);
+  const before = listOutputs(db, object.id).filter(({work_date}) => work_date < today);
+  const last = before[0]?.work_date ?? '';
+  const waiting = daysBefore(db, dictation).filter(({id}) => {
+    const day = openDictation(db, id)?.start.date ?? '';
+    return day >= last && day < today;
+  });
+  const records = waiting.length > 0 ? [] : before.filter(({work_date}) => work_date === last);
+  return {records, waiting};
+}
+
+/** The first telling or paper of such goods that comes before this one and isn't booked yet. */
+export function boughtBefore(
+  db: Database,
+  {name, material_match: id}: Goods,
+  toldAt: string,
+): Job | undefined {
+  const isIt = (one: Goods) =>
+    id && one.material_match
+      ? id === one.material_match
+      : matchMaterial(name, [one]).material !== null;
+  return waitingBefore(db, toldAt).find(job => goodsOf(db, job).some(isIt));
+}
+
+function goodsOf(db: Database, job: Job): Goods[] {
+  const answer = jobResult(job);
+  if (job.kind !== 'voice_output') return ReceiptResultSchema.safeParse(answer).data?.items ?? [];
+  const {data: day} = VoiceOutputResultSchema.safeParse(answer);
+  if (!day) return [];
+  const at = {day: capturedOn(job), objectId: jobContext(job)?.object_id ?? ''};
+  const told = toldMoney(db, day, 'bought', at, jobDraft(job, isConfirmDraft) ?? {});
+  // What was read from its words waits by itself.
+  return told.flatMap(({entered, own, items = []}) => (entered || own ? [] : items));
+}
