@@ -407,6 +407,45 @@ test.each<[string, qty: number, wrong: object, isMore: boolean[]]>([
   expect(toldBefore(db, day, line).known).toEqual([]);
 });
 
+test.each<
+  [string, days: [day: string, work: 'socket' | 'breaker', qty: number][], right: string[]]
+>([
+  [
+    'weeks apart',
+    [
+      ['2026-02-10', 'socket', 18],
+      ['2026-03-08', 'breaker', 18],
+    ],
+    ['2026-03-08 16', '2026-02-10 16'],
+  ],
+  [
+    'in two portions',
+    [
+      ['2026-03-05', 'breaker', 18],
+      ['2026-03-07', 'socket', 8],
+      ['2026-03-08', 'socket', 10],
+    ],
+    ['2026-03-08 8', '2026-03-07 8', '2026-03-05 16'],
+  ],
+])('a room that was measured anew has all its works put right, done %s', (_, days, right) => {
+  const {db, deps, dictate, book, ...works} = openToldDays();
+  const room = {room: 'зал'};
+  for (const [day, work, qty] of days) {
+    book(dictate(`${day}T10:00:00.000Z`, [[works[work], qty]], [], room)());
+  }
+  const told = {work_match: null, is_correction: true, was_qty: 18, ...room};
+  const day = dictate('2026-03-10T10:00:00.000Z', [['', 16, told]], [])();
+  const line = day.start.items[0]!;
+  const goes = [1, 2].map(hour => {
+    const {known} = toldBefore(db, day, line);
+    deps.at(`2026-03-10T1${hour}:00:00.000Z`);
+    save(db, openOutput(db, formToCorrect(db, line, known[0]!, deps).params, '2026-03-10')!, deps);
+    return goesOn(known[0]!, known);
+  });
+  expect(goes).toEqual([true, false]);
+  expect(listOutputs(db).map(one => `${one.work_date} ${one.total / 300_00}`)).toEqual(right);
+});
+
 test('what was not done or used at all leaves its draft, which can be booked', () => {
   const {db, deps, socket, breaker, cable, tape, dictate, book} = openToldDays();
   const works: Told = [[socket, 12], [breaker, 3]]; // prettier-ignore

@@ -49,8 +49,8 @@ export interface ToldBefore extends ToldSoFar {
   is: Pick<ToldSoFar, 'qty' | 'price' | 'room' | 'day' | 'object_id' | 'object'>;
   /** Where it isn't the one that he was heard with. */
   work?: PriceLine;
-  /** It has the figure that was wrong, if he names one. */
-  isFit: boolean;
+  /** It has the figure that he says was wrong. */
+  hasFigure: boolean;
   /** How much speaks for it. */
   likelihood: number;
 }
@@ -193,7 +193,7 @@ function asSaid(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
       object_id: right.site?.id ?? one.object_id,
       object: right.site?.name ?? one.object,
     },
-    isFit: figure.hasFigure || was === null,
+    hasFigure: figure.hasFigure,
     likelihood: (figure.hasFigure ? 10 : 0) + fitting,
   };
 }
@@ -209,7 +209,10 @@ export function toldBefore(
   line: ToldLine,
 ): {known: ToldBefore[]; clear?: ToldBefore} {
   const lately = toldWithin(db, dictation, line);
-  return lately.clear ? lately : toldWithin(db, dictation, line, LAST_BILLS);
+  const {clear} = lately;
+  // Plaster dries for weeks: a room that was measured anew has older works, too.
+  const isRoom = clear?.work && clear.hasFigure && (line.room ?? dictation.result.room);
+  return clear && !isRoom ? lately : toldWithin(db, dictation, line, LAST_BILLS);
 }
 
 function toldWithin(
@@ -230,7 +233,8 @@ function toldWithin(
   const meant = ofRoom.length > 0 ? ofRoom : told;
   const all = isWholeRecord(line) ? recordsIn(line.corrects?.room, told) : meant;
   const own: ToldBefore[] = all.map(one => ({...one, ...asSaid(one, all, said)}));
-  const others = own.some(({isFit}) => isFit) ? [] : ofOtherWork(db, dictation, line, said, days);
+  const isFit = ({hasFigure}: ToldBefore) => hasFigure || said.was === null;
+  const others = own.some(isFit) ? [] : ofOtherWork(db, dictation, line, said, days);
   const known = [...own, ...others].sort(
     (a, b) => b.likelihood - a.likelihood || (latest(a) < latest(b) ? 1 : -1),
   );
@@ -240,7 +244,8 @@ function toldWithin(
   // Another customer may have the same figure for another work.
   const isHeard =
     own.includes(first!) || (own.length === 0 && first?.object_id === inBooks.site.id);
-  const isClear = first?.isFit && isNamed && isHeard && first.likelihood !== second?.likelihood;
+  const isClear =
+    first && isFit(first) && isNamed && isHeard && first.likelihood !== second?.likelihood;
   const offered = known.slice(0, MOST_OFFERED).map(one => {
     const {is, qty, price, waiting} = one;
     const isPriceOpen = !waiting && is.price === price && is.qty !== qty && is.qty > 0;
@@ -272,7 +277,7 @@ function ofOtherWork(
   const told = toldSoFar(db, dictation, line, days, [...works.keys()]);
   return told
     .map(one => ({...one, ...asSaid(one, told, said), work: works.get(one.card)}))
-    .filter(one => one.isFit && (!isOfRoom || isSameRoom(one.room, room)));
+    .filter(one => (isOfRoom ? isSameRoom(one.room, room) : one.hasFigure));
 }
 
 /** Whether he may mean the price of all such work here: not where he named another object, or a volume that was wrong. */
@@ -296,12 +301,14 @@ export const goesOn = (
   known: readonly ToldBefore[],
   isWhole = false,
 ): boolean => {
-  const {is, line, object_id, room, day, qty, price, likelihood, work} = told;
+  const {is, line, card, object_id, room, day, qty, price, likelihood, work} = told;
   const isPlace = Object.keys(rightPlace(told)).length > 0;
   const isPrice = price !== is.price;
   const others = known.filter(one => one.line !== line && one.object_id === object_id);
   const ofRoom = others.filter(one => room && isSameRoom(one.room, room));
-  if (qty !== is.qty) return Boolean(work) && ofRoom.some(one => one.qty === qty);
+  // One of its works may have been done in two portions.
+  const isMeasuredSo = (one: ToldBefore) => one.qty === qty || (one.hasFigure && one.card !== card);
+  if (qty !== is.qty) return Boolean(work) && ofRoom.some(isMeasuredSo);
   const isSameCase = (one: ToldBefore) =>
     one.likelihood === likelihood &&
     (one.day === day || (isWhole && is.room !== room && ofRoom.includes(one)));
