@@ -87,7 +87,6 @@ const TRAITS = {
   crews_continued: [],
   former_crews: [],
   crew_material_names: [],
-  printed_names: [],
   team_unsummed: ['phone'],
   books_replaced_at: ['phone', 'lasting'],
   held_files: ['phone', 'lasting'],

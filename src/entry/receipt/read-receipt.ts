@@ -2,7 +2,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {countsAs, formatDate} from '#/domain';
 import {openingPlace} from '#/entry/purchase/opening-place';
-import {cardsByPrint} from '#/ledger/buying/printed-names';
 import {liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {ListedMaterial} from '#/ledger/stock/materials';
@@ -14,6 +13,7 @@ import type {ReadForm} from '#/widgets/forms/form-state';
 import {boughtOfTotal} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
+import {cardsByPrint} from './printed-names';
 import {receiptLines, withLiveTargets} from './receipt-lines';
 
 /** The fields as they are typed; the switch stands as the user left it, whether it is shown or not. */
@@ -36,7 +36,8 @@ export function readReceipt(
 ): ReadForm<ReadReceipt> {
   return (_, filled) => {
     // A told «кабель» may be another one today.
-    const cardOf = from === 'voice' ? () => null : cardsByPrint(db);
+    const names = from === 'voice' ? [] : result.items.map(({name}) => name);
+    const cardOf = cardsByPrint(db, names);
     // A material that was merged since is bought under the card that has its stock.
     const items = renamed(result.items, id => idNow(db, id)).map(line => ({
       ...line,

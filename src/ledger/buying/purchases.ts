@@ -28,7 +28,6 @@ import {
 } from '#/ledger/stock/materials';
 import {changeStock, customerToggleAllowed} from '#/ledger/stock/places';
 import {depsOfRestore, restoredFrom} from '#/ledger/trash/restored-ids';
-import {notePrinted} from './printed-names';
 import {closeBuyByPurchase} from './served-wishes';
 import {settlePlaces} from './place-taken';
 
@@ -124,7 +123,6 @@ export function createManualPurchase(
     const id = enterPurchase(tx, {...input, items}, deps);
     closeBuyByPurchase(tx, id, deps, {...input, items});
     enterExpenses(tx, deps.now(), input.expenses, deps);
-    if (input.source === 'receipt_llm') notePrinted(tx, items, deps);
     return id;
   });
 }
