@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
 import {
   chargedOf,
@@ -37,6 +38,17 @@ interface ReportDays {
   mayGrow: boolean;
 }
 
+/** What the books have of the days of the bill; nothing while there are none. */
+function useOfDays<Found>(
+  read: (db: Database, objectId: string, period: Period) => readonly Found[],
+  {objectId, period}: Pick<ReportDays, 'objectId' | 'period'>,
+  options?: {still: boolean},
+): readonly Found[] {
+  const db = useWorkspaceDb();
+  const query = () => (period ? read(db, objectId, period) : []);
+  return useDbQuery(query, [db, objectId, period?.from, period?.to], options)[0];
+}
+
 /** What the customer may still be charged for, each with the way to it, and the sheet that one of them opens. */
 export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: ReportDays) {
   const db = useWorkspaceDb();
@@ -44,10 +56,8 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
   const {lines} = session;
   const isOpen = isDraft(session);
 
-  const [lying] = useDbQuery(
-    () => (mayGrow && period ? lyingMaterial(db, objectId, period) : []),
-    [db, objectId, mayGrow, period?.from, period?.to],
-  );
+  const open = {objectId, period: isOpen ? period : null};
+  const lying = useOfDays(lyingMaterial, {objectId, period: mayGrow ? period : null});
   const unbilled = lying.map(({text, way}): Unbilled => {
     return {text, label: way.label, onPress: () => router.push(way.route)};
   });
@@ -89,10 +99,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
     charge(ROUNDING, beyond, text);
   }
 
-  const [leftBefore] = useDbQuery(
-    () => (isOpen && period ? leftOutBefore(db, objectId, period) : []),
-    [db, objectId, isOpen, period?.from],
-  );
+  const leftBefore = useOfDays(leftOutBefore, open);
   const left = leftBefore.flatMap(({line, isAgreed}) => (isAgreed ? [] : line));
   const {rest} = chargedOf(left, lines);
   // A measure that is lowered here was agreed.
@@ -108,11 +115,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
     });
   }
 
-  const [used] = useDbQuery(
-    () => (isOpen && period ? usedByRecords(db, objectId, period) : []),
-    [db, objectId, isOpen, period?.from, period?.to],
-  );
-  const withoutRooms = withoutWaiting(lines, used);
+  const withoutRooms = withoutWaiting(lines, useOfDays(usedByRecords, open));
   const waiting = billed - reportTotals(billedLines({...session, lines: withoutRooms})).billed;
   if (isWorthReminding(waiting)) {
     unbilled.push({
@@ -122,10 +125,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
     });
   }
 
-  const [missed] = useDbQuery(
-    () => (isOpen && period ? missedByRise(db, objectId, period) : []),
-    [db, objectId, isOpen, period?.from, period?.to],
-  );
+  const missed = useOfDays(missedByRise, open);
   const {askAbout, sheet: priceSheet} = useOldPriceQuestion(db);
   for (const line of missed) {
     unbilled.push({
@@ -137,13 +137,8 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
     });
   }
 
-  const [lastBilled] = useDbQuery(
-    () => (isOpen && period ? lastBilledWork(db, objectId, period) : []),
-    [db, objectId, isOpen, period?.from],
-    // Earlier bills don't change with each line that is typed in this one.
-    {still: true},
-  );
-  const agreed = atLastPrices(lines, lastBilled);
+  // Earlier bills don't change with each line that is typed in this one.
+  const agreed = atLastPrices(lines, useOfDays(lastBilledWork, open, {still: true}));
   if (agreed) {
     unbilled.push({
       text: agreed.text,
