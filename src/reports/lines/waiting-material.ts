@@ -52,11 +52,8 @@ export function withoutWaiting<Line extends ReportLine>(
   const billed = new Set(works.filter(line => line.qty_billed > 0).map(workIn));
   // Who takes out all work bills the material first.
   if (billed.size === 0 || works.every(line => line.qty_billed > 0)) return lines;
-  const waiting = summedQty(
-    used
-      .filter(use => !use.works.some(work => billed.has(work)))
-      .map(({position, qty}) => [position, qty]),
-  );
+  const ofRooms = used.filter(use => !use.works.some(work => billed.has(work)));
+  const waiting = summedQty(ofRooms.map(({position, qty}) => [position, qty]));
   return lines.map(line => {
     const rest = roundQty(line.qty_fact - (waiting.get(positionKey(line)) ?? 0));
     // Less than a tenth would pass for rounded, and be offered by no bill.
