@@ -3,8 +3,9 @@ import {countsAs, isMeasure, unitKey, unitsAgree} from './work-units';
 
 /** A coil is longer, and shops print «шт» for the metres cut from it, too. */
 const LONGEST_STICK = 6;
-/** «Труба 50х1000 мм» is a metre long. */
-const STICK = /[хx*×]([5-9]\d\d|\d{4})\s*мм(?!\p{L})/iu;
+/** «Плинтус 50х2000 мм» is two metres long; on pipes shops leave out the «мм». */
+const STICK =
+  /(?<=[хx*×])(?:[5-9]\d\d|\d{4})(?=\s*мм(?!\p{L}))|(?<=труб.*[хx*×])(?:[2-9]\d\d|\d{4})(?![.,]?\d|[хx*×]\d)/iu;
 /** «Гипсокартон 2500х1200х12,5» is 3 м²; doors, lamps and tiles aren't so wide, nor is a cupboard so thin. */
 const BOARD = /(?<!\d|\d{3}[хx*×])(\d{4})\s?[хx*×]\s?(\d{4})(?!\d|[хx*×]\d{3})/iu;
 /** «Клей 250 г» and «Ламинат 2,13 м²» are packs themselves; one of skirting boards holds several. */
@@ -26,7 +27,7 @@ export function packSize(name: string, unit: string, longest = LONGEST_STICK): n
   const [, long, wide] = (!amount && unitsAgree('м²', unit) && BOARD.exec(name)) || [];
   if (long) return roundQty((Number(long) * Number(wide)) / 1e6);
   if (!unitsAgree('м', unit)) return size;
-  const length = amount ? size : Number(STICK.exec(name)?.[1] ?? 0) / 1000;
+  const length = amount ? size : Number(STICK.exec(name)?.[0] ?? 0) / 1000;
   return length && length <= longest ? length : null;
 }
 
