@@ -166,10 +166,11 @@ export const WorkCard = memo(function WorkCard({
 function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
   const {spoken} = line;
   if (!spoken || spoken === listed) return null;
+  const isTyped = !line.updatePrice && line.price !== kopecksToInput(listed);
   return (
     <Toggle
       label={`В прайсе ${formatRub(listed)}, вы сказали ${spokenText(line)} - обновить расценку объекта`}
-      hint="Без галки - по цене прайса."
+      hint={isTyped ? undefined : 'Без галки - по цене прайса.'}
       value={line.updatePrice}
       onChange={on => change(pricedAs(line, kopecksToInput(listed), on))}
     />

@@ -111,6 +111,9 @@ test('money that is told in passing is of a finished object only while its custo
   // She has no other one that she could pay for, but for that of an unknown customer.
   const said = 'Ольга перевела две тысячи';
   expect([payer(said), payer(said, flat)]).toEqual([sauna, flat]);
+  const spent = (words: string) =>
+    siteOfMoney(db, 'paid', {words, is_expense: true}, {id: home})?.id;
+  expect(['Ольге лишнее вернул', 'Ольге за доставку отдал'].map(spent)).toEqual([sauna, home]);
   const dacha = object('Дача', {customer_name: 'Ольга'});
   expect(payer(said)).toBe(dacha);
 });

@@ -248,5 +248,7 @@ export function siteOfMoney(
   }
   const spentOn = sum.site ?? spentInPassing(sum.words);
   if (told === 'bought' && /на склад(?!е)/i.test(spentOn)) return null;
-  return siteMeant(spentOn, here, listObjects(db)) ?? here;
+  // Who settles up on a finished one gives money back there.
+  const sites = /верну/i.test(sum.words) ? payingSites(db, here) : listObjects(db);
+  return siteMeant(spentOn, here, sites) ?? here;
 }
