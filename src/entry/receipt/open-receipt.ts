@@ -54,10 +54,10 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
   const code = fiscalCode(job);
   const start = {
     result,
-    // What the model makes of a paper says so in its remarks only.
+    // The model's remarks say so, of all or of a part: «В чеке есть возврат».
     isReturn:
       Boolean(code && parseFiscalQr(code)?.isReturn) ||
-      result.warnings.some(remark => /возврат/i.test(remark)),
+      result.warnings.some(remark => /(?:это|чек) [^.,:]*возврат/i.test(remark)),
     // A till has the new day from midnight on.
     day: namedDay(result.doc_date ?? capturedOn(job), localDay(job.created_at)),
     toldAt: job.created_at,

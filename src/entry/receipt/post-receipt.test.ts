@@ -74,6 +74,7 @@ describe('opening', () => {
     ['bought', {qr: `${CODE}1`}, ['Итог не читается'], false],
     ['given back by its code', {qr: `${CODE}2`}, [], true],
     ['given back by the word of the model', {photos: ['1']}, ['Это чек возврата'], true],
+    ['given back beside what was bought', {photos: ['1']}, ['В чеке есть возврат: клей'], false],
   ])('a receipt of what was %s', (_, capture, warnings, isReturn) => {
     const books = openBooks();
     const id = recognised(books, captured(books, capture), {warnings});
