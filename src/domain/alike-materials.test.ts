@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {alikeMaterials, likeFirst, similarMaterials} from './alike-materials';
+import {alikeMaterials, differInSize, likeFirst, similarMaterials} from './alike-materials';
 
 const stock = [
   'Кабель ВВГнг 3х1,5',
@@ -103,4 +103,13 @@ test('what a name can mean comes before the others', () => {
   const ordered = likeFirst('Кабель UTP', stock).map(material => material.name);
   expect(ordered.slice(0, 3)).toEqual(['Кабель UTP', 'Кабель АВВГ', 'Кабель ВВГнг 3х1,5']);
   expect(ordered).toHaveLength(stock.length);
+});
+
+test.each([
+  ['Кабель ВВГнг-LS 3×1,5', 'Кабель ВВГнг-LS 3×2,5', true],
+  ['Кабель ВВГнг-LS 3×1,5', 'ВВГ 3x1.50', false],
+  ['Кабель ВВГнг-LS 3×1,5 (100 м)', 'Кабель 3х1,5', false],
+  ['Кабель ВВГнг-LS 3×1,5', 'Кабель', false],
+])('«%s» and «%s» differ in size: %s', (name, other, differ) => {
+  expect(differInSize(name, other)).toBe(differ);
 });

@@ -86,8 +86,11 @@ const isSameThing = (a: NameParts, b: NameParts) =>
     : a.kinds.some(kind => isIn(kind, b.kinds));
 
 /** Whether each gives a size that the other hasn't: one that leaves some out can mean any. */
-const isOtherSize = ({sizes: a}: NameParts, {sizes: b}: NameParts) =>
+const isOtherSize = ({sizes: a}: Pick<NameParts, 'sizes'>, {sizes: b}: Pick<NameParts, 'sizes'>) =>
   a.some(size => !b.includes(size)) && b.some(size => !a.includes(size));
+
+export const differInSize = (name: string, other: string): boolean =>
+  isOtherSize({sizes: sizesOf(name)}, {sizes: sizesOf(other)});
 
 /** In which parts a name says something that the other doesn't. */
 const ownParts = (one: NameParts, other: NameParts) =>

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {seedDeps} from '#/db/app-db';
-import {qtyWithUnit} from '#/domain';
+import {differInSize, qtyWithUnit} from '#/domain';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {Material} from '#/ledger/stock/materials';
@@ -74,9 +74,12 @@ function MergeCard({material, save}: MergeMaterialProps) {
 
   const ask = (keepId: string) => {
     const kept = targets.find(target => target.id === keepId)!;
+    const doubt = differInSize(name, kept.name)
+      ? 'Размеры разные - скорее всего, это не один материал. '
+      : '';
     askBeforeLoss(
       'Объединить?',
-      `«${name}» сольётся в «${kept.name}»: остатки по местам, средняя цена, приходы, списания и нормы. Отменить нельзя.`,
+      `${doubt}«${name}» сольётся в «${kept.name}»: остатки по местам, средняя цена, приходы, списания и нормы. Отменить нельзя.`,
       'Объединить',
       () => save(() => mergeMaterials(db, keepId, id, seedDeps)),
     );
