@@ -4,6 +4,7 @@ import {lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
 import {isAboutSame, requirePositiveQty, roundQty, totalQty} from './quantity';
 import type {Quantity} from './quantity';
+import {placeKey} from './report-lines-typed';
 import {customerZone, reportZones} from './report-model';
 import type {FactRow, ReportModel, ReportRow, UsedMaterial} from './report-model';
 
@@ -212,16 +213,20 @@ export function reportTotals(lines: readonly ReportLine[]): LineTotals {
 
 /**
  * Work, and the material that he took out himself, that he left out of the bill in full or in part, as that of a room
- * which isn't finished. By less than a tenth a quantity is but rounded.
+ * which isn't finished. By less than a tenth a quantity is but rounded, unless more had been left out there `before`.
  */
-export function linesTakenOut(lines: readonly ReportLine[]): ReportLine[] {
+export function linesTakenOut(
+  lines: readonly ReportLine[],
+  before: readonly ReportLine[] = [],
+): ReportLine[] {
+  const places = new Set(before.map(placeKey));
   const isOwn = (line: ReportLine) =>
     line.kind === 'work' || (isUsedByWork(line) && !isHidden(line));
   return lines.filter(
     line =>
       isOwn(line) &&
       line.qty_billed < line.qty_fact &&
-      !isAboutSame(line.qty_billed, line.qty_fact),
+      (places.has(placeKey(line)) || !isAboutSame(line.qty_billed, line.qty_fact)),
   );
 }
 

@@ -138,21 +138,21 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   const bills = sentPeriods(db, objectId)
     .filter(({to}) => to < from)
     .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
-  const leftBy = (read: (id: string, stored: readonly ReportLine[]) => readonly ReportLine[]) =>
+  const leftBy = (read: (taken: ReportLine[], id: string) => ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, {bill, lines}) => {
       const isAgreed = coveredByOwnLines(lines).includes('work');
-      const left = linesTakenOut(read(bill.id, lines));
+      const left = read(linesTakenOut(lines), bill.id);
       return [
         ...stillLeft(before, lines),
         ...left.map(line => ({bill, line: asLeftOut(line), isAgreed})),
       ];
     }, []);
-  const then = leftBy((_, stored) => stored);
+  const then = leftBy(taken => taken);
   // Making a bill anew takes long, and of most all was charged since. One charge may be of either week in a room.
   const open = new Set(linesOf(then).map(placeKey));
   const isOpen = (line: ReportLine) => open.has(placeKey(line));
-  const now = leftBy((id, stored) =>
-    linesTakenOut(stored).some(isOpen) ? linesOfRecords(db, id) : stored,
+  const now = leftBy((taken, id) =>
+    taken.some(isOpen) ? linesTakenOut(linesOfRecords(db, id), taken) : taken,
   );
   return {then, now};
 }

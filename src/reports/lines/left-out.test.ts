@@ -222,6 +222,19 @@ it('more than was left out, as typed, comes down to a lower measure at once', ()
   expect(changedReports(db, site)).toMatchObject([{id: second}]);
 });
 
+it('the rest of a room that was billed in two parts is no rounding once it has become small', () => {
+  const {db, site, bill, sendFirst, correct, left, offered} = openWaitingRooms();
+  const inPart = startLines(db, site, FIRST).map(line =>
+    line.zone === 'Спальня' ? markAdjusted({...line, qty_billed: 28}) : line,
+  );
+  sendFirst(inPart);
+  const second = bill(SECOND, [...startLines(db, site, SECOND), ...left(SECOND)]);
+  correct('Спальня', {qty: 31});
+  const earlier = linesAnew(db, liveReport(db, second)).filter(({qty_fact}) => qty_fact === 0);
+  expect(earlier.map(({qty_billed}) => qty_billed)).toEqual([3, 36]);
+  expect(offered(THIRD)).toEqual([]);
+});
+
 it.each([false, true])('a typed quantity follows its record beside rooms of earlier: %s', has => {
   const {db, deps, site, bill, left, painted} = openWaitingRooms();
   const hall = painted(62, 'Зал');
