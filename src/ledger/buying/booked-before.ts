@@ -204,6 +204,9 @@ function boughtBy(
 /** Only the device that has read a paper knows what was printed. */
 const Printed = z.object({total: Read.moneyOrNone, doc_date: Read.day});
 
+/** A crew's purchase names the crew before the shop: «Бригада «Юг»: Леруа». */
+const CREW = /^Бригада(?: «.*?»)?(?:: |$)/;
+
 function compared(
   {
     doc_date,
@@ -218,7 +221,7 @@ function compared(
   return {
     day: doc_date,
     isDated: printed?.doc_date !== null,
-    supplier,
+    supplier: supplier?.replace(CREW, '') || null,
     place: object_id,
     sums: [total, printed?.total ?? 0].filter(sum => sum > 0),
     materials: boughtMaterials(lines),

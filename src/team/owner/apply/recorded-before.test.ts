@@ -67,6 +67,8 @@ test.each<[string, Partial<PurchaseInput>, Partial<OwnerRequest>, string | undef
   ['whose paper he has photographed', PAPER, SENT_PAPER, 'receipt'],
   ['which he has told roughly', {doc_date: '2026-03-08'}, SENT_PAPER, 'told'],
   ['whose paper he has photographed, without one', PAPER, {}, 'similar'],
+  ['whose shop only he has named', {supplier: 'Леруа Мерлен'}, {}, 'similar'],
+  ['from another shop', {supplier: 'Леруа Мерлен'}, {note: 'Петрович'}, undefined],
   ['of another day', {...PAPER, doc_date: '2026-03-08'}, SENT_PAPER, undefined],
   ['that stays out of his books', PAPER, {...SENT_PAPER, material_terms: 'member'}, undefined],
 ])('the owner is asked about a crew’s purchase %s', (_, own, sent, what) => {
