@@ -240,6 +240,31 @@ it('opens a record as it was entered, with the material taken instead and withou
   expect(leftOut(db, copy, volumes(90, 10))).toEqual({[clip]: 180});
 });
 
+it('takes what work of the right volume would have taken, once a digit too many is gone', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object();
+  const [thin, thick] = ['Кабель 3х1,5', 'Кабель 3х2,5'].map(name => material({name}));
+  const line = addObjectWork(db, house, {name: 'Прокладка', unit: 'м', price: 9000}, deps);
+  const {work_type_id} = objectWorksByIds(db, [line])[0]!;
+  upsertNorm(db, {work_type_id, material_id: thin!, qty_per_unit: 1}, deps);
+  buy(thick!, 58, 7000, house);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const taken = (opened: OpenedOutput, qty: number) => {
+    const state = {objectId: house, entry: opened.start.entry};
+    const {lines} = formWriteoffs(db, opened, state, [{object_work_id: line, qty}], cards);
+    return lines.map(({material_id}) => material_id);
+  };
+  const work = {
+    object_id: house,
+    work_date: '2026-03-10',
+    items: [{object_work_id: line, qty: 350}],
+  };
+  const writeoffs = [{material_id: thin!, qty: 350}];
+  const editId = createOutput(db, {...work, writeoffs}, deps);
+  const edit = openOutput(db, {editId}, '2026-03-12')!;
+  expect([350, 340, 35].map(qty => taken(edit, qty))).toEqual([[thin], [thin], [thick]]);
+});
+
 it('repeats an output at another volume without what the first had left out', () => {
   const {db, deps, object, material} = openBooks();
   const house = object();

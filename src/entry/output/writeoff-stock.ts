@@ -60,7 +60,7 @@ export function formWriteoffs(
   const off = leftOut(db, opened, items);
   const isRecorded = opened.saved !== null;
   const proposals = draftWriteoffs(db, items);
-  const usual = isRecorded || !objectId ? {} : usualInstead(db, objectId, proposals, materials);
+  const usual = objectId ? insteadOf(db, opened, objectId, proposals, materials) : {};
   const woSwap = {...usual, ...entry.woSwap};
   // Another quantity than the norm's was typed for what was really used.
   const isGuess = ({material_id: id, qty}: DraftWriteoff) =>
@@ -71,6 +71,22 @@ export function formWriteoffs(
   const choices = {...entry, woSwap, woOff: {...replaced, ...entry.woOff}};
   const norms = normLines(proposals, choices, materials, off, isRecorded);
   return {norms, lines: writeoffLines(norms, entry.extraWo), byHand};
+}
+
+/** What new work takes in place of what the norms propose, and corrected work where only its wrong volume needed more. */
+function insteadOf(
+  db: Database,
+  {saved, edited}: OpenedOutput,
+  objectId: string,
+  proposals: readonly DraftWriteoff[],
+  materials: ReadonlyMap<string, Material>,
+): Record<string, string> {
+  const usual = (asked: readonly DraftWriteoff[]) =>
+    usualInstead(db, objectId, asked, materials, edited?.output.id);
+  if (!saved) return usual(proposals);
+  if (!edited) return {};
+  const before = usual(draftWriteoffs(db, edited.items));
+  return Object.fromEntries(Object.entries(usual(proposals)).filter(([id]) => !(id in before)));
 }
 
 /** By what the norms propose though there is none of it, what the user has added himself: both would be billed. */

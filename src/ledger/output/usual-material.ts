@@ -20,25 +20,27 @@ const LAST_RECORDS = 3;
 
 /**
  * By what the norms propose, what new work on the object takes in its place: the same as last time, else what was
- * brought there and may be the very material, before the warehouse gives its namesake.
+ * brought there and may be the very material, before the warehouse gives its namesake. `edited` is entered anew.
  */
 export function usualInstead(
   db: Database,
   objectId: string,
   proposals: readonly DraftWriteoff[],
   cards: Cards,
+  edited?: string,
 ): Record<string, string> {
   // All norms of a work ask for the same few records.
   const read = new Map<string, Recorded>();
-  const recordOf = (id: string) => {
+  const recordsOf = (id: string): Recorded[] => {
+    if (id === edited) return [];
     const record = read.get(id) ?? readRecord(db, id);
     read.set(id, record);
-    return record;
+    return [record];
   };
   return inPlaceOf(
     proposals,
     cards,
-    asked => likelyFor(db, objectId, asked, cards, recordOf),
+    asked => likelyFor(db, objectId, asked, cards, recordsOf),
     id => availableForObject(db, id, objectId),
   );
 }
@@ -82,7 +84,7 @@ function likelyFor(
   objectId: string,
   {material_id: id, ...asked}: DraftWriteoff,
   cards: Cards,
-  recordOf: (id: string) => Recorded,
+  recordsOf: (id: string) => Recorded[],
 ): string[] {
   const {own, customer} = placeQty(db, id, objectId);
   const isThere = own > 0 || customer > 0 || isBrigadeObject(db, objectId);
@@ -98,7 +100,7 @@ function likelyFor(
     return there.filter(isMeant).map(card => card.id);
   };
   // What was typed in another quantity doesn't tell in place of what it was taken: an earlier record may.
-  for (const {at, used, byNorm} of lastWorkWith(db, objectId, id).map(recordOf)) {
+  for (const {at, used, byNorm} of lastWorkWith(db, objectId, id).flatMap(recordsOf)) {
     // Whoever has taken the proposed one while the other lay there means it.
     if (used.has(id)) return lying(at);
     const before = takenInstead(used, byNorm, cards).get(id);
