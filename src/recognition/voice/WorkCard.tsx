@@ -164,14 +164,14 @@ export const WorkCard = memo(function WorkCard({
 });
 
 function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
-  const {spoken} = line;
+  const {spoken, updatePrice, price} = line;
   if (!spoken || spoken === listed) return null;
-  const isTyped = !line.updatePrice && line.price !== kopecksToInput(listed);
+  const isByList = updatePrice || price === kopecksToInput(listed);
   return (
     <Toggle
       label={`В прайсе ${formatRub(listed)}, вы сказали ${spokenText(line)} - обновить расценку объекта`}
-      hint={isTyped ? undefined : 'Без галки - по цене прайса.'}
-      value={line.updatePrice}
+      hint={isByList ? 'Без галки - по цене прайса.' : 'Без галки - эта цена только здесь.'}
+      value={updatePrice}
       onChange={on => change(pricedAs(line, kopecksToInput(listed), on))}
     />
   );
