@@ -21,6 +21,7 @@ import {
   formToCorrect,
   goesAlong,
   goesOn,
+  isWholeRoom,
   mayBeObjectPrice,
   staysThere,
   toldBefore,
@@ -81,7 +82,7 @@ export function CorrectionCard(props: CorrectionProps) {
   const openRecord = (told: ToldBefore, isAll?: boolean) => {
     const others = isAll && !('material_id' in line) ? goesAlong(db, dictation, told) : [];
     const {to, taken, params} = formToCorrect(db, line, told, seedDeps, isAll);
-    const lines = goesOn(told, known, isWhole) ? [] : [...others, line];
+    const lines = goesOn(told, known, isWholeRoom(dictation, line)) ? [] : [...others, line];
     const leadTo = ({corrects}: ToldLine) => ({corrects: {...corrects, record: params.editId, to}});
     for (const one of lines) onChange(one.key, leadTo(one));
     for (const one of toldOfTaken(dictation, line, taken)) onMaterial?.(one.key, leadTo(one));
@@ -98,7 +99,7 @@ export function CorrectionCard(props: CorrectionProps) {
       for (const one of toldOfTaken(dictation, line, taken)) {
         onMaterial?.(one.key, {isRecorded: true});
       }
-      if (!goesOn(told, known, isWhole)) setDone();
+      if (!goesOn(told, known, isWholeRoom(dictation, line))) setDone();
     } else if (told) {
       openRecord(told);
     }

@@ -35,6 +35,7 @@ import {
   formToCorrect,
   goesAlong,
   goesOn,
+  isWholeRoom,
   mayBeObjectPrice,
   openCorrections,
   staysThere,
@@ -42,14 +43,7 @@ import {
   toldOfTaken,
 } from './corrections';
 import {openDictation, storeDraft} from './dictation';
-import {
-  changedLine,
-  changedWork,
-  isDoneElsewhere,
-  isWholeRecord,
-  leadsToRecord,
-  mainButton,
-} from './draft';
+import {changedLine, changedWork, isDoneElsewhere, leadsToRecord, mainButton} from './draft';
 
 /** The form as it opens. */
 function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {
@@ -388,8 +382,9 @@ test.each([
 test.each<[string, qty: number, wrong: object, isMore: boolean[]]>([
   ['was measured anew, in each work of that figure', 26, {was_qty: 30}, [true, true, false]],
   ['has another name, on each of its days', 0, {was_room: 'зал', room: 'холл'}, [true, false]],
+  ['is another customer’s, on each of its days', 0, {site: 'в гараже'}, [true, false]],
 ])('a room is corrected that %s', (_, qty, wrong, isMore) => {
-  const {db, deps, socket, breaker, dictate, book} = openToldDays();
+  const {db, deps, garage, socket, breaker, dictate, book} = openToldDays();
   const room = {room: 'зал'};
   book(dictate('2026-03-08T10:00:00.000Z', [[socket, 2], [breaker, 30]], [], room)()); // prettier-ignore
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 30], [breaker, 30]], [], room)()); // prettier-ignore
@@ -401,10 +396,11 @@ test.each<[string, qty: number, wrong: object, isMore: boolean[]]>([
     deps.at(`2026-03-10T1${hour}:00:00.000Z`);
     const {params} = formToCorrect(db, line, known[0]!, deps);
     save(db, openOutput(db, params, '2026-03-10')!, deps);
-    return goesOn(known[0]!, known, isWholeRecord(line));
+    return goesOn(known[0]!, known, isWholeRoom(day, line));
   });
   expect(goes).toEqual(isMore);
-  expect(toldBefore(db, day, line).known).toEqual([]);
+  const {known} = toldBefore(db, day, line);
+  expect(known.filter(one => one.object_id !== garage)).toEqual([]);
 });
 
 test.each<

@@ -235,8 +235,10 @@ function toldWithin(
   const own: ToldBefore[] = all.map(one => ({...one, ...asSaid(one, all, said)}));
   const isFit = ({hasFigure}: ToldBefore) => hasFigure || said.was === null;
   const others = own.some(isFit) ? [] : ofOtherWork(db, dictation, line, said, days);
+  // What stands on its right object by now comes after what is still to go there.
+  const order = (one: ToldBefore) => [one.object_id !== one.is.object_id, latest(one)].join();
   const known = [...own, ...others].sort(
-    (a, b) => b.likelihood - a.likelihood || (latest(a) < latest(b) ? 1 : -1),
+    (a, b) => b.likelihood - a.likelihood || (order(a) < order(b) ? 1 : -1),
   );
   const [first, second] = known;
   // A price for which only the object speaks may be that of all its work.
@@ -294,13 +296,9 @@ export function mayBeObjectPrice(
 /**
  * The same correction goes on to other records: a room that took several days has one price, a day that was on another
  * object, or in another room, may have several. A room that was measured anew has each of its works, and one that had a
- * wrong name all its records.
+ * wrong name or object all its records.
  */
-export const goesOn = (
-  told: ToldBefore,
-  known: readonly ToldBefore[],
-  isWhole = false,
-): boolean => {
+export const goesOn = (told: ToldBefore, known: readonly ToldBefore[], isRoom = false): boolean => {
   const {is, line, card, object_id, room, day, qty, price, likelihood, work} = told;
   const isPlace = Object.keys(rightPlace(told)).length > 0;
   const isPrice = price !== is.price;
@@ -310,8 +308,7 @@ export const goesOn = (
   const isMeasuredSo = (one: ToldBefore) => one.qty === qty || (one.hasFigure && one.card !== card);
   if (qty !== is.qty) return Boolean(work) && ofRoom.some(isMeasuredSo);
   const isSameCase = (one: ToldBefore) =>
-    one.likelihood === likelihood &&
-    (one.day === day || (isWhole && is.room !== room && ofRoom.includes(one)));
+    one.likelihood === likelihood && (one.day === day || (isRoom && ofRoom.includes(one)));
   return (
     (isPrice && ofRoom.some(one => one.price === price)) || (isPlace && others.some(isSameCase))
   );
@@ -324,6 +321,10 @@ function rightPlace({room, day, object_id, is}: ToldBefore): RightPlace {
     ...(is.object_id !== object_id && {siteId: is.object_id}),
   };
 }
+
+/** He speaks of a room as a whole. */
+export const isWholeRoom = ({result}: Dictation, line: ToldLine): boolean =>
+  isWholeRecord(line) && Boolean(line.corrects?.room ?? line.room ?? result.room);
 
 /** A price holds for all that a record has of a work. */
 const isApart = (told: ToldBefore): boolean =>
