@@ -372,3 +372,24 @@ test.each<[string, told: 'alone' | 'with work' | 'on paper', name: string, isMea
   discardJob(db, before.id, deps);
   expect(found()).toEqual([undefined, '2026-03-10']);
 });
+
+test('the total of a day waits for the part of it that was told before', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [dacha, pipe] = [object('Дача'), material({name: 'Гофра'})];
+  const tell = (hour: string, qty: number, more = {}) => {
+    deps.at(`2026-03-10T${hour}:00:00.000Z`);
+    const line = {name: 'Гофра', material_match: pipe, unit: 'м', price: 15_00, ...more};
+    const result = {...RECEIPT, items: [receiptItem({...line, qty})]};
+    const context = {kind: 'voice_receipt', object_id: dacha, ctx: {}} as const;
+    return addReadJob(db, {created_at: deps.now()}, context, result, deps);
+  };
+  const part = tell('09', 50);
+  const opened = openJobReceipt(tell('18', 100, {is_total: true}))!;
+  const [line] = openForm(readReceipt(db, opened), opened.day)!.fields.lines;
+  const found = () => correctionOf(db, line!, 'м', opened.day);
+  expect([boughtFirst(db, line!)?.id, found()]).toEqual([part.id, null]);
+  discardJob(db, part.id, deps);
+  expect(found()).toBeNull();
+  buy(pipe, 50, 15_00, dacha, {doc_date: opened.day});
+  expect(found()).toMatchObject({was: 50, is: 100});
+});

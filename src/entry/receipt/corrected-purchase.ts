@@ -143,7 +143,7 @@ export function correctionOf(
   day: string,
 ): Correction | null {
   if (boughtFirst(db, line)) return null;
-  const {purchase, was: named = null, isReturn, place, isMisplaced, left} = line.corrects ?? {};
+  const {purchase, was, isTotal, isReturn, place, isMisplaced, left} = line.corrects ?? {};
   const qty = roundQty(readQty(line.qty).value ?? 0);
   const said = readAmount(line.price).value ?? 0;
   const isElsewhere = (found: Bought) => !isReturn && Boolean(place) && found.place !== place;
@@ -169,6 +169,9 @@ export function correctionOf(
     // How many went back only he knows, where he has named no number.
     return {...found, ...figures, isMisplaced: qty === 0};
   }
+  const named = isTotal ? boughtOfTotal(db, line, day, place ?? null) : was;
+  // He has thrown away what it was to be the total with.
+  if (isTotal && !named) return null;
   // «Клей я взял не в офис, а Оле» has no figures, and is no matter of them.
   const isOfPlace = qty + said + (line.paid ?? 0) === 0;
   const corrected = (found: Bought, changed: Quantity): Correction => {

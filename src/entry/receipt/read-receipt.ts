@@ -10,7 +10,7 @@ import {boughtPack} from '#/recognition/bought-pack';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
-import {boughtOfTotal} from './corrected-purchase';
+import {boughtFirst, boughtOfTotal} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {cardsByPrint} from './printed-names';
@@ -74,8 +74,11 @@ export function readReceipt(
         // On a paper 0 is a gift.
         const isPriced = amount > 0 || (from === 'voice' ? price : price !== null);
         const line = isPriced ? read : {...read, paid: null};
-        const was = is_total ? boughtOfTotal(db, line, day, place) : 0;
-        const told = was > 0 ? {was} : corrected;
+        const total = {isTotal: true, place, toldAt};
+        const hasPart =
+          is_total &&
+          (boughtFirst(db, {...line, corrects: total}) || boughtOfTotal(db, line, day, place) > 0);
+        const told = hasPart ? total : corrected;
         // The fiscal «чек коррекции» corrects nothing here.
         const corrects = isReturn
           ? {isReturn, place, toldAt}

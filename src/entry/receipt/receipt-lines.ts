@@ -65,6 +65,8 @@ export interface ReceiptLine {
   corrects?: {
     /** What stood there, as he says. */
     was?: Quantity | null;
+    /** It holds all that was bought there on that day. */
+    isTotal?: boolean;
     /** So much went back to the shop. */
     isReturn?: boolean;
     /** Where he says that it went. */
