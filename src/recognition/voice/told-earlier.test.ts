@@ -3,6 +3,7 @@ import {addReadJob} from '#/ledger/jobs/jobs';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
+import {openDictation} from './dictation';
 import {meantAgain, toldFirst} from './told-earlier';
 
 test.each([
@@ -54,4 +55,19 @@ test('lamps that he has put in wait for the purchase that he told before', () =>
   expect(toldFirst(db, day, day.start)?.id).toBe(purchase.id);
   const put = day.start.writeoffs.map(line => ({...line, include: true}));
   expect(toldFirst(db, day, {...day.start, writeoffs: put})).toBeUndefined();
+});
+
+test('a wish that he corrects is added first', () => {
+  const {db, dictate, book} = openToldDays();
+  const tell = (hour: string, qty: number, more = {}) => {
+    const wish = {name: 'Автомат', material_match: null, unit: 'шт', who: 'self', due_date: null};
+    return dictate(`2026-03-10T${hour}:00:00.000Z`, [], [], {buys: [{...wish, qty, ...more}]});
+  };
+  const before = tell('09', 10)();
+  const day = tell('18', 6, {is_correction: true, was_qty: 10})();
+  expect(toldFirst(db, day, day.start)?.id).toBe(before.job.id);
+  book(before);
+  const then = openDictation(db, day.job.id)!;
+  expect(toldFirst(db, then, then.start)).toBeUndefined();
+  expect(then.start.buys).toMatchObject([{qty: '6', corrects: {qty: 10}}]);
 });

@@ -21,13 +21,14 @@ interface Goods {
 export function toldFirst(
   db: Database,
   dictation: Dictation,
-  {items, writeoffs}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs'>,
+  {items, writeoffs, buys}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs' | 'buys'>,
 ): Job | undefined {
   const {job, result} = dictation;
   const {paid = [], bought = []} = result;
   const isCorrecting =
     openCorrections<ToldLine>(db, [...items, ...writeoffs]).length > 0 ||
-    [...paid, ...bought].some(one => one.was_sum);
+    [...paid, ...bought].some(one => one.was_sum) ||
+    buys.some(({key, corrects}) => !corrects && result.buys[key]?.is_correction);
   const [day] = isCorrecting ? daysBefore(db, dictation) : meantAgain(db, dictation).waiting;
   if (day) return day;
   const lacking = writeoffs.filter(line => line.isLacking && !line.include);
