@@ -666,6 +666,36 @@ test('a purchase that the user says he corrects is never booked on top unasked',
   expect((await page.evaluate(bought)).map(({total}) => total)).toEqual([4_00, 420_00, 6000_00]);
 });
 
+test('a correction leads to the purchase that still waits, and then to its record', async ({
+  page,
+  standIn,
+}) => {
+  const {writeoffs} = await openSite(page);
+  await giveConsent(page);
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  const {material_match} = writeoffs[0]!;
+  const coil = receiptItem({name: 'кабель', material_match, qty: 50, unit: 'м', price: 60_00});
+  const wrong = {...coil, qty: 70, price: 0, amount: 0, is_correction: true, was_qty: 50};
+  standIn.model.script(
+    'voice_receipt',
+    {...RECEIPT, transcript: 'взял пятьдесят метров', items: [coil]},
+    {...RECEIPT, transcript: 'не пятьдесят, а семьдесят', items: [wrong]},
+  );
+  await button(page, 'Приход голосом').click();
+  await dictate(page);
+  await expect(button(page, 'Провести приход')).toBeVisible();
+  await page.goBack();
+  await button(page, 'Приход голосом').click();
+  await dictate(page);
+  await expect(button(page, /^Исправить/)).toBeHidden();
+  await button(page, 'Сначала разобрать то').click();
+  await button(page, 'Провести приход').click();
+  await expect(page).toHaveURL(/\/warehouse$/);
+  await page.evaluate(() => app.router.push('/jobs'));
+  await shown(page, /^Приход голосом/).click();
+  await expect(button(page, 'Исправить: 50\u00a0м → 70\u00a0м')).toBeVisible();
+});
+
 test('what was bought on two days is booked one after the other', async ({page, standIn}) => {
   await openSite(page);
   await giveConsent(page);
