@@ -5,7 +5,7 @@ import {countsAs, isMeasure, unitKey, unitsAgree} from './work-units';
 const LONGEST_STICK = 6;
 /** «Плинтус 50х2000 мм» is two metres long; on pipes shops leave out the «мм». */
 const STICK =
-  /(?<=[хx*×])(?:[5-9]\d\d|\d{4})(?=\s*мм(?!\p{L}))|(?<=труб.*[хx*×])(?:[2-9]\d\d|\d{4})(?![.,]?\d|[хx*×]\d)/iu;
+  /(?<=[хx*×])(?:[5-9]\d\d|\d{4})(?=\s*мм(?!\p{L}))|(?<=труб.*[хx*×l=])(?:[2-9]\d\d|\d{4})(?![.,]?\d|[хx*×]\d)/iu;
 /** «Гипсокартон 2500х1200х12,5» is 3 м²; doors, lamps and tiles aren't so wide, nor is a cupboard so thin. */
 const BOARD = /(?<!\d|\d{3}[хx*×])(\d{4})\s?[хx*×]\s?(\d{4})(?!\d|[хx*×]\d{3})/iu;
 /** «Клей 250 г» and «Ламинат 2,13 м²» are packs themselves; one of skirting boards holds several. */
