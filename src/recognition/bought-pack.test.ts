@@ -3,7 +3,7 @@ import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {livePurchases, openBooks} from '../../tests/books/books';
 import {receiptItem, RECEIPT} from '../../tests/server/receipts';
-import {boughtPack} from './bought-pack';
+import {boughtPack, packAsBefore} from './bought-pack';
 
 test('a sack holds what was counted for it at the latest receipt', () => {
   const {db, deps, material} = openBooks();
@@ -91,4 +91,19 @@ test('a sack holds what it did, whatever its purchases were corrected to', () =>
   expect(boughtPack(db, glue)).toBe(30);
   deletePurchase(db, livePurchases(db)[0]!.id, deps);
   expect(boughtPack(db, glue)).toBe(25);
+});
+
+test.each([
+  ['Затирка серая', 2],
+  ['ЗАТИРКА 2000 Г', 2],
+  ['Затирка 900г', null],
+  ['Затирка ведро 5000г', 5],
+])('«%s» holds what a pack of no other size held before: %s', (called, pack) => {
+  const small = ['2000г', '2000г', '2000г'].map(size => ({
+    name: `Затирка ${size}`,
+    qty: 6,
+    pack: 2,
+  }));
+  const bucket = {name: 'Затирка 5000г', qty: 5, pack: 5};
+  expect(packAsBefore([...small, bucket], called)).toBe(pack);
 });

@@ -3,7 +3,15 @@ import type {Database} from '#/db/database';
 import {outputs, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
-import {groupBy, isMeasure, MONEY_TOLERANCE, roundQty, totalQty, unitsAgree} from '#/domain';
+import {
+  differInSize,
+  groupBy,
+  isMeasure,
+  MONEY_TOLERANCE,
+  roundQty,
+  totalQty,
+  unitsAgree,
+} from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
@@ -14,12 +22,31 @@ const LATEST_PACKS = 3;
 /** Of one telling. */
 const ROOMS = 5;
 
+/** What one of these sacks or cans held. */
+export interface BoughtPack {
+  /** As it was printed or told. */
+  name: string;
+  qty: Quantity;
+  pack: Quantity;
+}
+
 /**
- * What a sack of it holds by the largest of its latest receipts: so many were printed, and more was counted for the
- * same sum. A small tin that is bought besides is no bucket. A purchase that was corrected to another sum tells by
- * what it was before.
+ * What a sack holds by the largest of the latest receipts. A small tin that is bought besides is no bucket, and a pack
+ * of one size tells nothing of what is `called` by another.
  */
-export function boughtPack(db: Database, materialId: string): Quantity | null {
+export function packAsBefore(bought: readonly BoughtPack[] = [], called = ''): Quantity | null {
+  const latest = bought.filter(({name}) => !differInSize(name, called)).slice(0, LATEST_PACKS);
+  return latest.sort((a, b) => b.qty - a.qty)[0]?.pack ?? null;
+}
+
+export const boughtPack = (db: Database, materialId: string): Quantity | null =>
+  packAsBefore(boughtPacks(db, materialId));
+
+/**
+ * The latest first: so many were printed, and more was counted for the same sum. A purchase that was corrected to
+ * another sum tells by what it was before.
+ */
+export function boughtPacks(db: Database, materialId: string): BoughtPack[] {
   const {material_id, purchase_id, qty, price} = purchaseItems;
   const {id, doc_date, created_at, deleted_at, llm_raw} = purchases;
   const isRead = and(
@@ -53,8 +80,8 @@ export function boughtPack(db: Database, materialId: string): Quantity | null {
     // Of what has no sum only the first version has as many sacks as he told.
     same.flatMap((one, at) => packIn(one, at === same.length - 1 && materialId)).slice(0, 1),
   );
-  const latestPacks = packs.slice(0, LATEST_PACKS);
-  return latestPacks.sort((a, b) => b.qty - a.qty)[0]?.pack ?? usedPack(db, materialId);
+  const used = packs.length > 0 ? null : usedPack(db, materialId);
+  return used ? [{name: '', qty: used, pack: used}] : packs;
 }
 
 /** Whoever has typed its purchase, or entered it on his other device, has counted what he told of it. */
@@ -120,10 +147,7 @@ interface Counted {
 
 const isPack = (unit: string): boolean => !isMeasure(unit) && !unitsAgree(unit, 'шт');
 
-function packIn(
-  {answer, qty, amount}: Counted,
-  card: string | false,
-): {qty: Quantity; pack: Quantity}[] {
+function packIn({answer, qty, amount}: Counted, card: string | false): BoughtPack[] {
   const {data} = ReceiptResultSchema.safeParse(storedJson(answer));
   const isIt = (line: ReceiptItem) =>
     line.amount > 0
@@ -132,5 +156,6 @@ function packIn(
   const [printed, ...others] = data?.items.filter(isIt) ?? [];
   // Another line's sum may be the same.
   if (!printed || others.length > 0) return [];
-  return printed.qty > 0 && printed.qty < qty ? [{qty, pack: roundQty(qty / printed.qty)}] : [];
+  const {name, qty: packs} = printed;
+  return packs > 0 && packs < qty ? [{name, qty, pack: roundQty(qty / packs)}] : [];
 }

@@ -186,7 +186,7 @@ test('sacks that are corrected or given back count as their card does', () => {
       is_correction: true,
       ...said,
     });
-    return receiptLines([item], [{...card, pack: 30}], false)[0]!;
+    return receiptLines([item], [{...card, packs: [{name: 'Клей', qty: 30, pack: 30}]}], false)[0]!;
   };
   expect(find(say({qty: 3, was_qty: 2}))).toMatchObject({day: '2026-03-02', was: 60, is: 90});
   expect(find(say({qty: 0, price: 750_00}))).toMatchObject({was: 30, is: 30, priced: 25_00});
@@ -196,7 +196,7 @@ test('sacks that are corrected or given back count as their card does', () => {
 
 test('a price that is corrected per sack is that of the sack again on a card that counts sacks', () => {
   const sacks = {id: 'sacks', name: 'Затирка', unit: 'шт'};
-  const kilos = {id: 'kilos', name: 'Клей', unit: 'кг', pack: 25};
+  const kilos = {id: 'kilos', name: 'Клей', unit: 'кг', packs: [{name: 'Клей', qty: 25, pack: 25}]};
   const told = {unit: 'мешок', qty: 0, price: 500_00, is_correction: true};
   const [line] = receiptLines([receiptItem({...told, material_match: 'kilos'})], [kilos], false);
   expect(line).toMatchObject({qty: '0', price: '20'});

@@ -6,7 +6,7 @@ import {liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {idNow} from '#/ledger/successors';
-import {boughtPack} from '#/recognition/bought-pack';
+import {boughtPacks} from '#/recognition/bought-pack';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
@@ -46,7 +46,7 @@ export function readReceipt(
     const isInPacks = ({id, unit}: ListedMaterial) =>
       items.some(line => line.material_match === id && !countsAs(line.unit, unit));
     const materials = nameableMaterials(db).map(card =>
-      isInPacks(card) ? {...card, pack: boughtPack(db, card.id)} : card,
+      isInPacks(card) ? {...card, packs: boughtPacks(db, card.id)} : card,
     );
     const onCardsNow = (fields: ReceiptFields, before: readonly ListedMaterial[]) => ({
       ...fields,

@@ -218,7 +218,7 @@ test.each<[string, unit: string, card: string, Partial<ReceiptItem>, [qty: strin
   ['packs without a price', 'шт', 'уп', {qty: 2, price: null}, ['200', '0']],
   ['pieces', 'шт', 'шт', {qty: 2, price: 90_00}, ['2', '90']],
 ])('where a pack held a hundred before, the price tells %s', (_, unit, printed, item, [qty, price]) => {
-  const card = {id: 'known', name: 'Кабель', unit, avg_price: 95_00, pack: 100};
+  const card = {id: 'known', name: 'Кабель', unit, avg_price: 95_00, packs: [{name: 'Кабель', qty: 100, pack: 100}]};
   const read = receiptItem({name: 'Кабель ГОСТ', unit: printed, material_match: 'known', ...item});
   const [line] = receiptLines([read], [card], false);
   expect(line).toMatchObject({qty, price});

@@ -25,6 +25,8 @@ import {
 } from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
+import type {BoughtPack} from '#/recognition/bought-pack';
+import {packAsBefore} from '#/recognition/bought-pack';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {qtyToInput, readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
@@ -84,8 +86,8 @@ export interface ReceiptLine {
 
 export interface Known extends Pick<ListedMaterial, 'id' | 'name' | 'unit' | 'other_names'> {
   avg_price?: Money;
-  /** What a pack of it held before. */
-  pack?: Quantity | null;
+  /** What its packs held before. */
+  packs?: readonly BoughtPack[];
 }
 
 function receiptUnit(written: string): Pick<ReceiptLine, 'unit' | 'docUnit'> {
@@ -277,7 +279,7 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   const isPackOfPieces =
     pieces !== null && !isUsualPrice(price, card) && isUsualPrice(price / pieces, card);
   if (countsAs(unitOf(line), unit) && !isPackOfPieces) return line;
-  const before = card?.pack ?? null;
+  const before = packAsBefore(card?.packs, line.name);
   // Without a price it passes for a coil where the last one was.
   const isCoil = (length: number) =>
     price > 0 ? isUsualPrice(price / length, card) : before !== null;
