@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {takePaper} from '#/entry/purchase/taken-receipt';
 import {
   deletePurchase,
   getPurchaseForEdit,
@@ -7,6 +8,8 @@ import {
 } from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {cardsByPrint} from './printed-names';
@@ -66,4 +69,18 @@ test('a shop’s name is known of a purchase in two places, goes along with a me
   expect(found()).toEqual([pipe, pipe, null, null]);
   for (const part of parts) deletePurchase(db, part, deps);
   expect(found()).toEqual([null, null, null, null]);
+});
+
+test('a shop’s name is known of the paper that has corrected what was told', () => {
+  const {db, deps, material, buy} = openBooks();
+  const pipe = material({name: 'Труба 25'});
+  const told = buy(pipe, 20, 130_00, null, {source: 'voice_llm'});
+  const id = enqueueReceipt(db, null, {photos: ['1']}, deps);
+  const items = [receiptItem({name: PIPE, qty: 5, price: 540_00})];
+  takeJob(db, id, 0);
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, items})});
+  const card = {name: PIPE, unit: 'м', is_consumable: false};
+  const printed = [{new_material: card, qty: 20, price: 135_00, written_name: PIPE}];
+  takePaper(db, [told], {doc_date: '2026-03-10', items: printed}, id, deps);
+  expect(cardsByPrint(db, [PIPE])(PIPE)).toBe(pipe);
 });
