@@ -17,6 +17,8 @@ const CALLED_ALSO: readonly (readonly [RegExp, string])[] = [
   [/^гипрок\p{L}*|гипсокартон\p{L}*/giu, 'ГКЛ'],
   [/(?<!\p{L})силикон(?!\p{L})/iu, 'герметик силиконовый'],
   [/выкл\p{L}*\.? авт\p{L}*\.?|авт\p{L}*\.? выкл\p{L}*\.?/iu, 'автомат'],
+  // By whatever standard it is made, it is the same cable.
+  [/(?<!\p{L})(?:гост|ту)(?!\p{L})/giu, ''],
   [/труба гофр\p{L}*\.?|гофр\p{L}*\.? труба/iu, 'гофротруба'],
 ];
 /** «Штукат.» stands for «штукатурный». */
