@@ -1,6 +1,6 @@
 import {kopecks} from './money';
 import type {Money} from './money';
-import {markAdjusted} from './report-lines';
+import {isFromEarlier, markAdjusted} from './report-lines';
 import type {ReportLine} from './report-lines';
 
 /** Percents offered as quick choices. */
@@ -9,7 +9,7 @@ export const MAX_MARKUP_PCT = 500;
 
 /** What a markup of the line starts from; 0 when there is nothing to mark up. */
 export function markupBase(line: ReportLine): Money {
-  return line.qty_fact > 0 && line.price_fact > 0 ? line.price_fact : (line.price_base ?? 0);
+  return line.price_fact || (line.price_base ?? 0);
 }
 
 /** The price with the markup; −100 % makes it free. */
@@ -25,6 +25,12 @@ export function hasOwnPrice({price_overridden, reusable}: ReportLine): boolean {
   return price_overridden === true || reusable === true;
 }
 
+/** The line of an earlier bill is adjusted by a typed quantity alone. */
+function atMarkup<Line extends ReportLine>(line: Line, percent: number): Line {
+  const priced = {...line, price_billed: markupPrice(markupBase(line), percent)};
+  return isFromEarlier(line) ? priced : markAdjusted(priced);
+}
+
 /** Prices the lines of one kind by the object's markup, but for those with a price of their own. */
 export function applySectionMarkup<Line extends ReportLine>(
   lines: readonly Line[],
@@ -32,11 +38,15 @@ export function applySectionMarkup<Line extends ReportLine>(
   percent: number,
 ): Line[] {
   return lines.map(line => {
-    const base = markupBase(line);
-    if (line.kind !== kind || hasOwnPrice(line) || !(base > 0)) return line;
-    return markAdjusted({...line, price_billed: markupPrice(base, percent)});
+    if (line.kind !== kind || hasOwnPrice(line) || !(markupBase(line) > 0)) return line;
+    return atMarkup(line, percent);
   });
 }
+
+export const applyMarkup = <Line extends ReportLine>(
+  lines: readonly Line[],
+  {work, material}: Record<'work' | 'material', number>,
+): Line[] => applySectionMarkup(applySectionMarkup(lines, 'work', work), 'material', material);
 
 /** The markup at which the lines of the kind were billed; null when no single one explains their prices. */
 export function billedMarkup(
@@ -45,7 +55,7 @@ export function billedMarkup(
   likely: number,
 ): number | null {
   const marked = lines.filter(
-    line => line.kind === kind && !hasOwnPrice(line) && line.qty_fact > 0 && line.price_fact > 0,
+    line => line.kind === kind && !hasOwnPrice(line) && line.price_fact > 0,
   );
   const [first, ...others] = marked;
   if (!first) return null;
@@ -71,11 +81,6 @@ export function overrideLinePrice<Line extends ReportLine>(line: Line, price: Mo
 
 /** Gives up the price typed by hand, where a markup can take its place. */
 export function resetLinePrice<Line extends ReportLine>(line: Line, percent: number): Line {
-  const base = markupBase(line);
-  if (line.kind === 'extra' || !(base > 0)) return line;
-  return markAdjusted({
-    ...line,
-    price_billed: markupPrice(base, percent),
-    price_overridden: false,
-  });
+  if (line.kind === 'extra' || !(markupBase(line) > 0)) return line;
+  return atMarkup({...line, price_overridden: false}, percent);
 }

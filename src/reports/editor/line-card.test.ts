@@ -74,8 +74,9 @@ describe('the card of', () => {
     expect(controls(own)).toMatch(/^Своя цена - вернуть по факту \|/);
     expect(controls(own, 12.5)).toMatch(/^Своя цена - вернуть наценку \+12,5 % \|/);
     expect(controls({...own, price_fact: 0})).toMatch(/^Своя цена. Наценку считать не от ч/);
-    // A room of earlier days keeps the price of its bill.
-    expect(controls({...own, source_id: 'socket', qty_fact: 0})).toMatch(/^Убрать строку \|/);
+    // So has a room of earlier days.
+    const earlier = {...own, source_id: 'socket', qty_fact: 0};
+    expect(controls(earlier)).toMatch(/^Своя цена - вернуть по факту \|/);
   });
 });
 

@@ -1,7 +1,6 @@
 import type {ReportLine} from '#/domain';
 import {
   formatRub,
-  isFromEarlier,
   kopecksToInput,
   lineAmount,
   markAdjusted,
@@ -65,7 +64,7 @@ export function lineControls(line: ReportLine, percent: number, out: boolean): L
 }
 
 function ownPrice(line: ReportLine, percent: number): LineControls['ownPrice'] {
-  const hasMarkup = line.kind !== 'extra' && !line.reusable && !isFromEarlier(line);
+  const hasMarkup = line.kind !== 'extra' && !line.reusable;
   if (!line.price_overridden || !hasMarkup) return null;
   if (markupBase(line) === 0) {
     return {

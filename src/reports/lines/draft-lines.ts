@@ -6,7 +6,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {DroppedEdit, FactRow, Period, ReportLine} from '#/domain';
 import {
-  applySectionMarkup,
+  applyMarkup,
   asLeftOut,
   billedMarkup,
   billsUsedMaterial,
@@ -191,9 +191,8 @@ function ofRecords(
   const laidOver = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
   const carried = isSent ? withoutCovered(laidOver, stored, edited([])) : laidOver;
   const includeMaterials = billsUsedMaterial(stored);
-  const lines = applySectionMarkup(carried, 'work', markup.work);
   return {
-    lines: applySectionMarkup(lines, 'material', markup.material),
+    lines: applyMarkup(carried, markup),
     markup,
     dropped: droppedEdits(edited(known), linesToStore(carried, includeMaterials)),
     includeMaterials,

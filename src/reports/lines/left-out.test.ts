@@ -11,6 +11,7 @@ import {
   markAdjusted,
   reportZones,
 } from '#/domain';
+import {setObjectMarkup} from '#/ledger/bills/markup';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createReport, liveReport, setReportSplitZones} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
@@ -97,6 +98,21 @@ it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
   change(rooms);
   expect(rooms.offered(SECOND)).toEqual(offered);
   expect([changedReports(rooms.db, rooms.site), neverBilled(rooms.db, rooms.site, FIRST.to).work]).toEqual([[], 13_300_00]); // prettier-ignore
+});
+
+it('a room that had waited is charged with the markup of the bill that it comes to', () => {
+  const {db, deps, site, bill, left} = openWaitingRooms();
+  const markUp = (percent: number) => setObjectMarkup(db, site, 'work', percent, deps);
+  const rooms = left(SECOND);
+  const second = bill(SECOND, rooms);
+  withdrawReport(db, second, deps);
+  markUp(10);
+  const earlier = startLines(db, site, SECOND).filter(({qty_fact}) => qty_fact === 0);
+  expect(earlier).toMatchObject(rooms.map(line => ({...line, price_billed: 660_00})));
+  sendReport(db, second, {period: SECOND, lines: earlier, format: 'pdf'}, deps);
+  markUp(0);
+  const anew = linesAnew(db, liveReport(db, second));
+  expect(new Set(anew.map(line => line.price_billed / line.price_fact))).toEqual(new Set([1.1]));
 });
 
 it('a bill that charges a room which had waited shows it with the work of its own days', () => {

@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
 import {
+  applyMarkup,
   chargedOf,
   extraLine,
   formatRub,
@@ -100,7 +101,8 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
   }
 
   const leftBefore = useOfDays(leftOutBefore, open);
-  const left = leftBefore.flatMap(({line, isAgreed}) => (isAgreed ? [] : line));
+  const waits = leftBefore.flatMap(({line, isAgreed}) => (isAgreed ? [] : line));
+  const left = applyMarkup(waits, session.markup);
   const {rest} = chargedOf(left, lines);
   // A measure that is lowered here was agreed.
   const takenOut = left.filter((line, i) => rest[i] === line.qty_billed);
