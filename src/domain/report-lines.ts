@@ -237,18 +237,20 @@ export function sumTakenOut(lines: readonly ReportLine[]): Money {
   );
 }
 
+/** Whether the bill has charges of its own, such as an agreed sum or delivery. */
+export const hasOwnCharges = (lines: readonly LineFigures[]): boolean => lines.some(isOwnCharge);
+
+const isOwnCharge = (line: LineFigures): boolean =>
+  line.kind === 'extra' &&
+  percentOfMaterial(line) === null &&
+  line.qty_billed * line.price_billed > 0;
+
 /**
- * Whether the bill has charges of its own, such as an agreed sum or delivery. Only the user knows if one stands
- * for work that he took out.
+ * Those that may stand for work which was taken out: only the user knows. Delivery stands for none, and who bills
+ * material first has it there.
  */
-export function hasOwnCharges(lines: readonly LineFigures[]): boolean {
-  return lines.some(
-    line =>
-      line.kind === 'extra' &&
-      percentOfMaterial(line) === null &&
-      line.qty_billed * line.price_billed > 0,
-  );
-}
+export const agreedSums = <Line extends LineFigures>(lines: readonly Line[]): Line[] =>
+  lines.filter(line => isOwnCharge(line) && !isDelivery(line.name));
 
 /**
  * What the user's own lines stand for, such as an agreed sum, where he has taken all work out of the bill: for all
@@ -259,9 +261,7 @@ export function coveredByOwnLines(bill: readonly LineFigures[]): readonly Report
   const isBilled = (kind: ReportLineKind) =>
     recorded.some(line => line.kind === kind && line.qty_billed > 0);
   const hasWork = recorded.some(line => line.kind === 'work');
-  // Delivery stands for no work: who bills material first has it there.
-  const isAgreed = hasOwnCharges(bill.filter(({name}) => !isDelivery(name)));
-  if (!hasWork || isBilled('work') || !isAgreed) return [];
+  if (!hasWork || isBilled('work') || agreedSums(bill).length === 0) return [];
   return isBilled('material') ? ['work'] : ['work', 'material'];
 }
 

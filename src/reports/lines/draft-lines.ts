@@ -6,6 +6,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {DroppedEdit, FactRow, Period, ReportLine} from '#/domain';
 import {
+  agreedSums,
   applyMarkup,
   asLeftOut,
   billedMarkup,
@@ -122,6 +123,8 @@ export interface LeftOut {
   line: ReportLine;
   /** A price that was agreed for all stands for it. */
   isAgreed: boolean;
+  /** The user's own in that bill, which may stand for some of it. */
+  ownLines: readonly ReportLine[];
 }
 
 /** What the bills before these days have left out, and none since has charged: a room that is finished by now. */
@@ -141,10 +144,11 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   const leftBy = (read: (taken: ReportLine[], id: string) => ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, {bill, lines}) => {
       const isAgreed = coveredByOwnLines(lines).includes('work');
+      const about = {bill, isAgreed, ownLines: agreedSums(lines)};
       const left = read(linesTakenOut(lines), bill.id);
       return [
         ...stillLeft(before, lines),
-        ...left.map(line => ({bill, line: asLeftOut(line), isAgreed})),
+        ...left.map(line => ({...about, line: asLeftOut(line)})),
       ];
     }, []);
   const then = leftBy(taken => taken);

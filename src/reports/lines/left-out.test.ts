@@ -8,6 +8,7 @@ import {
   chargedWithoutRecords,
   extraLine,
   factLines,
+  lineTitle,
   markAdjusted,
   reportZones,
 } from '#/domain';
@@ -21,6 +22,7 @@ import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {getReportModel, workRows} from './period-model';
 import {billedAnew, changedReports, linesAnew} from './report-changes';
+import {waitingRooms} from './waiting-rooms';
 
 const [FIRST, SECOND, THIRD] = [
   {from: '2026-04-01', to: '2026-04-05'},
@@ -61,7 +63,7 @@ function openWaitingRooms(study = 36) {
     sendReport(db, first, {period: FIRST, lines, format: 'pdf'}, deps);
   };
   return {
-    ...{db, deps, site, bill, first, left, painted, plastered, sendFirst},
+    ...{db, deps, site, bill, first, hall, left, painted, plastered, sendFirst},
     withRooms: () => [...startLines(db, site, SECOND), ...left(SECOND)],
     correct: (room: string, changed: {qty?: number; note?: string}) => {
       later();
@@ -98,6 +100,25 @@ it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
   change(rooms);
   expect(rooms.offered(SECOND)).toEqual(offered);
   expect([changedReports(rooms.db, rooms.site), neverBilled(rooms.db, rooms.site, FIRST.to).work]).toEqual([[], 13_300_00]); // prettier-ignore
+});
+
+it('rooms that wait are offered one by one, with what may have charged them already', () => {
+  const {db, site, hall, sendFirst} = openWaitingRooms();
+  const offers = () =>
+    waitingRooms(leftOutBefore(db, site, SECOND), {
+      lines: [],
+      markup: {work: 0, material: 0},
+    }).map(({text, charges}) => [
+      charges.map(lineTitle).join(),
+      /своей строкой выставлено: (.*?),/.exec(text)?.[1],
+    ]);
+  const rooms = ['Спальня · Штукатурка', 'Кабинет · Штукатурка'];
+  expect(offers()).toEqual(rooms.map(room => [room, undefined]));
+  const [delivery, whole] = ['Доставка', 'Спальня под ключ'].map(name =>
+    extraLine(name, 'усл', 1, 20_000_00),
+  );
+  sendFirst([...hall(), delivery!, whole!]);
+  expect(offers()).toEqual(rooms.map(room => [room, 'Спальня под ключ']));
 });
 
 it('a room that had waited is charged with the markup of the bill that it comes to', () => {

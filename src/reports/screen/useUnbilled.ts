@@ -2,16 +2,12 @@ import {router} from 'expo-router';
 import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
 import {
-  applyMarkup,
-  chargedOf,
   extraLine,
   formatRub,
   isWorthReminding,
   kopecks,
-  lineTitle,
   overrideLinePrice,
   pricePerUnit,
-  qtyWithUnit,
   reportTotals,
 } from '#/domain';
 import {missedByRise} from '#/ledger/output/recorded-price';
@@ -22,6 +18,7 @@ import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {usedByRecords, withoutWaiting} from '#/reports/lines/waiting-material';
+import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -101,19 +98,11 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
   }
 
   const leftBefore = useOfDays(leftOutBefore, open);
-  const waits = leftBefore.flatMap(({line, isAgreed}) => (isAgreed ? [] : line));
-  const left = applyMarkup(waits, session.markup);
-  const {rest} = chargedOf(left, lines);
-  // A measure that is lowered here was agreed.
-  const takenOut = left.filter((line, i) => rest[i] === line.qty_billed);
-  if (takenOut.length > 0) {
-    const named = takenOut.map(
-      line => `${lineTitle(line)}, ${qtyWithUnit(line.qty_billed, line.unit)}`,
-    );
+  for (const {text, charges} of waitingRooms(leftBefore, session)) {
     unbilled.push({
-      text: `Из прошлых отчётов убрано на ${formatRub(reportTotals(takenOut).billed)}: ${named.join('; ')}. Если пора это выставить, добавьте сюда.`,
+      text,
       label: 'Добавить в отчёт',
-      onPress: () => desk.tell({type: 'linesEdited', lines: [...lines, ...takenOut.map(withUid)]}),
+      onPress: () => desk.tell({type: 'linesEdited', lines: [...lines, ...charges.map(withUid)]}),
     });
   }
 

@@ -1,0 +1,57 @@
+import type {ReportLine} from '#/domain';
+import {
+  applyMarkup,
+  chargedOf,
+  formatPeriod,
+  formatRub,
+  groupBy,
+  lineAmount,
+  lineTitle,
+  qtyWithUnit,
+  reportTotals,
+  roomKey,
+} from '#/domain';
+import type {LeftOut} from './draft-lines';
+import type {ReportEditState} from './edited-lines';
+
+/** What this bill may charge of earlier ones, a room at a time, as one may be finished and the other charged already. */
+export function waitingRooms(
+  leftBefore: readonly LeftOut[],
+  {lines, markup}: Pick<ReportEditState, 'lines' | 'markup'>,
+): {text: string; charges: ReportLine[]}[] {
+  const left = leftBefore.filter(({isAgreed}) => !isAgreed);
+  const {rest} = chargedOf(
+    left.map(({line}) => line),
+    lines,
+  );
+  // A measure that is lowered here was agreed.
+  const waiting = left.filter(({line}, i) => rest[i] === line.qty_billed);
+  const rooms = groupBy(waiting, ({line}) => roomKey(line.zone));
+  return [...rooms.values()].map(room => {
+    const charges = applyMarkup(
+      room.map(({line}) => line),
+      markup,
+    );
+    const named = charges.map(
+      line => `${lineTitle(line)}, ${qtyWithUnit(line.qty_billed, line.unit)}`,
+    );
+    const sum = formatRub(reportTotals(charges).billed);
+    const advice = perhapsCharged(room) ?? 'Если пора это выставить, добавьте сюда.';
+    return {charges, text: `Из прошлых отчётов убрано на ${sum}: ${named.join('; ')}. ${advice}`};
+  });
+}
+
+/** Only the user knows what his own lines stand for. */
+function perhapsCharged(left: readonly LeftOut[]): string | null {
+  const bills = groupBy(left, ({bill}) => bill.id);
+  const charged = [...bills.values()].flatMap(([{bill, ownLines}]) => {
+    const named = ownLines.map(
+      line => `${line.name}, ${formatRub(lineAmount(line.qty_billed, line.price_billed))}`,
+    );
+    const days = formatPeriod(bill);
+    return named.length > 0
+      ? `В отчёте за ${days} своей строкой выставлено: ${named.join('; ')}.`
+      : [];
+  });
+  return charged.length > 0 ? `${charged.join(' ')} Если это за то же, не добавляйте.` : null;
+}
