@@ -2,18 +2,22 @@ import type {Quantity} from './quantity';
 import {isAboutSame, roundQty} from './quantity';
 import {isFromEarlier, lineTitle} from './report-lines';
 import type {ReportLine} from './report-lines';
+import {markupBase} from './report-lines-markup';
 import {placeKey} from './report-lines-typed';
 
 // A room that isn't finished is left out of a bill, and charged in a later one, by lines of which the days of that one
 // have no record.
 
 /** What was left out of an earlier bill, as a later one charges it. */
-export function asLeftOut({price_base: _, retired: _retired, ...line}: ReportLine): ReportLine {
+export function asLeftOut(taken: ReportLine): ReportLine {
+  const {price_base: _, retired: _retired, ...line} = taken;
+  const price_fact = markupBase(taken);
   return {
     ...line,
     qty_fact: 0,
+    price_fact,
     qty_billed: roundQty(line.qty_fact - line.qty_billed),
-    price_billed: line.price_billed || line.price_fact,
+    price_billed: line.price_billed || price_fact,
     is_adjusted: false,
   };
 }

@@ -78,7 +78,8 @@ export function reportDraft(
 ): DraftLines {
   const id = reportId ?? reportsOfDays(db, objectId, period)[0]?.id;
   const draft = ofRecords(db, objectId, period, workRows, id, unsaved);
-  return {...draft, lines: withLeftOutNow(db, objectId, period, draft.lines)};
+  const lines = withLeftOutNow(db, objectId, period, draft.lines);
+  return {...draft, lines: applyMarkup(lines, draft.markup)};
 }
 
 /** What it charges of what earlier bills have left out follows their records, and goes where one charges it after all. */
@@ -92,12 +93,15 @@ function withLeftOutNow(
   if (charges.length === 0 || isEarlierToCome(db, objectId, period)) return lines;
   const {then, now} = leftOut(db, objectId, period);
   const [stood, stands] = [then, now].map(left => chargedOf(linesOf(left), charges).by);
+  const prices = new Map(linesOf(now).map(line => [placeKey(line), line.price_fact]));
   return lines.flatMap(line => {
     if (!isFromEarlier(line)) return line;
     const left = stands!.get(line) ?? 0;
+    // Its receipt may have come since.
+    const priced = {...line, price_fact: line.price_fact || (prices.get(placeKey(line)) ?? 0)};
     // A typed quantity may be more than was left out.
-    if (line.is_adjusted && left >= (stood!.get(line) ?? 0)) return line;
-    return left > 0 ? {...line, qty_billed: left} : [];
+    if (line.is_adjusted && left >= (stood!.get(line) ?? 0)) return priced;
+    return left > 0 ? {...priced, qty_billed: left} : [];
   });
 }
 
@@ -196,7 +200,7 @@ function ofRecords(
   const carried = isSent ? withoutCovered(laidOver, stored, edited([])) : laidOver;
   const includeMaterials = billsUsedMaterial(stored);
   return {
-    lines: applyMarkup(carried, markup),
+    lines: carried,
     markup,
     dropped: droppedEdits(edited(known), linesToStore(carried, includeMaterials)),
     includeMaterials,

@@ -1,11 +1,12 @@
-import {expect, test} from 'vitest';
+import {expect, it, test} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
-import {markAdjusted} from '#/domain';
+import {markAdjusted, reportTotals} from '#/domain';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
-import {usedByRecords, withoutWaiting} from './waiting-material';
+import {changedReports} from './report-changes';
+import {usedByRecords, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -52,12 +53,43 @@ test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number
     isOut(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
   const used = usedByRecords(db, site, FIRST);
-  const first = withoutWaiting(typed, used);
+  const without = (lines: ReportLine[]) =>
+    waitingMaterial({lines, includeMaterials: true}, used)?.lines;
+  const first = without(typed) ?? typed;
   expect(ofMaterial(first)).toEqual(billed);
-  expect(withoutWaiting(first, used)).toEqual(first);
+  expect(without(first)).toBeUndefined();
   send(FIRST, first);
   const left = leftOutBefore(db, site, SECOND).map(({line}) => line);
   expect(ofMaterial(left)).toEqual(next);
   send(SECOND, left);
   expect(leftOutBefore(db, site, THIRD)).toEqual([]);
 });
+
+it.each([false, true])(
+  'material whose receipt is entered later is charged with its room: %s',
+  isBilled => {
+    const {db, deps, site, priced, work, material, buy} = openReportBooks(
+      '2026-04-16T09:00:00.000Z',
+    );
+    const board = material({name: 'ГКЛ', unit: 'м²'});
+    const lining = priced('Обшивка', 600_00, 'м²');
+    work(lining, 20, FIRST.from, {note: 'Коридор'});
+    work(lining, 10, FIRST.from, {note: 'Кухня', writeoffs: [{material_id: board, qty: 10.5}]});
+    const send = (period: Period, lines: readonly ReportLine[]) => {
+      const id = createReport(db, site, () => [...lines], deps, period);
+      sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+    };
+    const left = () => leftOutBefore(db, site, SECOND).map(({line}) => line);
+    const lines = startLines(db, site, FIRST).map(line =>
+      line.zone === 'Кухня' ? markAdjusted({...line, qty_billed: 0}) : line,
+    );
+    const used = usedByRecords(db, site, FIRST);
+    send(FIRST, waitingMaterial({lines, includeMaterials: true}, used)!.lines);
+    if (isBilled) send(SECOND, left());
+    deps.at('2026-04-17T09:00:00.000Z');
+    buy(board, 20, 290_00, site, {doc_date: FIRST.from});
+    const inReport = 6_000_00;
+    expect(changedReports(db, site)).toMatchObject(isBilled ? [{inReport, now: 9_045_00}] : []);
+    expect(reportTotals(left()).billed).toBe(9_045_00);
+  },
+);

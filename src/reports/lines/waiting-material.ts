@@ -5,6 +5,7 @@ import {
   isUsedByWork,
   markAdjusted,
   positionKey,
+  qtyWithUnit,
   roomInBill,
   roundQty,
   summedQty,
@@ -41,23 +42,33 @@ export function usedByRecords(db: Database, objectId: string, period: Period): U
 }
 
 /**
- * The lines without the material of records whose work is left out of them all: the paint of a room that waits. The
- * next bill offers both.
+ * Takes out of the lines the material of records whose work is left out of them all, such as the paint of a room that
+ * waits, also where its price is still to come. The next bill offers both.
  */
-export function withoutWaiting<Line extends ReportLine>(
-  lines: readonly Line[],
+export function waitingMaterial<Line extends ReportLine>(
+  {lines, includeMaterials}: {lines: readonly Line[]; includeMaterials: boolean},
   used: readonly Used[],
-): readonly Line[] {
+): {text: string; lines: Line[]} | null {
   const works = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
   const billed = new Set(works.filter(line => line.qty_billed > 0).map(workIn));
   // Who takes out all work bills the material first.
-  if (billed.size === 0 || works.every(line => line.qty_billed > 0)) return lines;
+  if (!includeMaterials || billed.size === 0 || works.every(line => line.qty_billed > 0)) {
+    return null;
+  }
   const ofRooms = used.filter(use => !use.works.some(work => billed.has(work)));
   const waiting = summedQty(ofRooms.map(({position, qty}) => [position, qty]));
-  return lines.map(line => {
+  const named: string[] = [];
+  const without = lines.map(line => {
     const rest = roundQty(line.qty_fact - (waiting.get(positionKey(line)) ?? 0));
     // Less than a tenth would pass for rounded, and be offered by no bill.
     const isKept = !isUsedByWork(line) || isAboutSame(rest, line.qty_fact);
-    return isKept || line.qty_billed <= rest ? line : markAdjusted({...line, qty_billed: rest});
+    if (isKept || line.qty_billed <= rest) return line;
+    named.push(`${line.name}, ${qtyWithUnit(roundQty(line.qty_billed - rest), line.unit)}`);
+    return markAdjusted({...line, qty_billed: rest});
   });
+  if (named.length === 0) return null;
+  return {
+    lines: without,
+    text: `Материал убранных работ остался в отчёте: ${named.join('; ')}. Если он тоже подождёт, уберите его: новый отчёт предложит и его.`,
+  };
 }

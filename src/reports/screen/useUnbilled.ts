@@ -17,7 +17,7 @@ import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
-import {usedByRecords, withoutWaiting} from '#/reports/lines/waiting-material';
+import {usedByRecords, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
@@ -106,13 +106,15 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
     });
   }
 
-  const withoutRooms = withoutWaiting(lines, useOfDays(usedByRecords, open));
-  const waiting = billed - reportTotals(billedLines({...session, lines: withoutRooms})).billed;
-  if (isWorthReminding(waiting)) {
+  // A customer refuses a room when he has read the bill.
+  const isChanging = mayGrow || session.dirty;
+  const used = useOfDays(usedByRecords, {objectId, period: isChanging ? period : null});
+  const waiting = waitingMaterial(session, used);
+  if (waiting) {
     unbilled.push({
-      text: `Материал убранных работ на ${formatRub(waiting)} остался в отчёте. Если он тоже подождёт, уберите его: новый отчёт предложит всё вместе.`,
+      text: waiting.text,
       label: 'Убрать и материал',
-      onPress: () => desk.tell({type: 'linesEdited', lines: withoutRooms}),
+      onPress: () => desk.tell({type: 'linesEdited', lines: waiting.lines}),
     });
   }
 
