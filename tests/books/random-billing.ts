@@ -9,7 +9,8 @@ import {lineAmount, linesToStore, markAdjusted, overrideLinePrice, sumKopecks} f
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {storedLines, reportDraft, startLines} from '#/reports/lines/draft-lines';
+import {storedLines} from '#/ledger/bills/stored-lines';
+import {reportDraft, startLines} from '#/reports/lines/draft-lines';
 import {workRows} from '#/reports/lines/period-model';
 import {changedReports} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';

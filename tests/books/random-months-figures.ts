@@ -9,7 +9,7 @@ import {collectInsights} from '#/notify/insights';
 import {readMaterialCard} from '#/entry/material/material-card';
 import {listMaterials} from '#/ledger/stock/materials';
 import {listWarehouseByObject} from '#/ledger/stock/warehouse';
-import {storedLines} from '#/reports/lines/draft-lines';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import {linesToBill, neverBilled} from '#/reports/lines/never-billed';
 import {sentPeriods} from '#/reports/records/records';
 import {readHomeFigures, readLooseEnds, withLooseEnds} from '#/shell/home/home-figures';

@@ -74,10 +74,7 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
   // The work of few bills has changed since, and it takes long to tell how.
   const isOther = ({recorded, held}: (typeof counted)[number]) =>
     workBeyond(recorded, held) + lostOf(recorded, held) > 0;
-  const changed = changedWork(
-    db,
-    counted.filter(isOther).map(({id}) => id),
-  );
+  const changed = changedWork(db, counted.filter(isOther));
   return counted.map(({id, objectId, from, to, recorded, held: {amount, lines}}) => {
     const {unrecorded, covered} = changed.get(id) ?? {unrecorded: 0, covered: 0};
     const held = {amount: kopecks(amount + covered), lines};

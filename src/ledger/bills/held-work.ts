@@ -4,18 +4,23 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import type {Money, Quantity} from '#/domain';
+import type {LineFigures, Money, Period, Quantity} from '#/domain';
 import {
+  asLeftOut,
+  chargedOf,
   coveredByOwnLines,
   customerZone,
   groupBy,
   kopecks,
   lineAmount,
+  roundQty,
   sumKopecks,
+  totalQty,
   waitingWorks,
   workIn,
 } from '#/domain';
-import {zonesByIds} from './line-rooms';
+import {readReportsInForce} from './billing';
+import {linesInRooms} from './stored-lines';
 
 export type HeldLine = Pick<
   typeof reportLines.$inferSelect,
@@ -116,9 +121,11 @@ function billedWorks(held: readonly HeldLine[], recorded: readonly RecordedWork[
   });
 }
 
-const factOf = ({qty_fact}: HeldLine): Quantity => qty_fact;
+type Figures = Omit<LineFigures, 'kind' | 'name'>;
 
-const recordedSum = (lines: readonly HeldLine[], qtyOf = factOf): Money =>
+const factOf = ({qty_fact}: Figures): Quantity => qty_fact;
+
+const recordedSum = (lines: readonly Figures[], qtyOf = factOf): Money =>
   sumKopecks(lines.map(line => lineAmount(qtyOf(line), line.price_fact)));
 
 /** By how much its recorded price has risen, where the bill has a typed one: that holds all the same. */
@@ -140,14 +147,18 @@ export function changesOfWork(
   return billedWorks(held, recorded).map(growthOf);
 }
 
-const billedOf = ({qty_fact, qty_billed}: HeldLine): Quantity =>
+const billedOf = ({qty_fact, qty_billed}: Figures): Quantity =>
   Math.max(0, Math.min(qty_fact, qty_billed));
 
 /**
  * What the bill asks for the part of a work that the books no longer have. What was taken out of the bill may
  * go from the books, too, and a typed price holds whatever the recorded one becomes: that changes nothing.
  */
-function billedBeyondBooks({lines, qty, amount}: BilledWork): Money {
+function billedBeyondBooks({
+  lines,
+  qty,
+  amount,
+}: Pick<BilledWork, 'qty' | 'amount'> & {lines: readonly Figures[]}): Money {
   const gone = (now: number, before: number) => (now < before ? 1 - now / before : 0);
   const billedQty = lines.reduce((sum, line) => sum + billedOf(line), 0);
   const [ofQty, ofAmount] = [gone(qty, billedQty), gone(amount, recordedSum(lines, billedOf))];
@@ -167,13 +178,12 @@ interface ChangedWork {
   covered: Money;
 }
 
-/** By how much the work of a room has grown that was left out of the bill: it waits for a later one with the rest. */
-function grownInWaitingRooms(db: Database, id: string, held: readonly HeldLine[]): Money {
-  if (held.every(line => line.kind !== 'work' || line.qty_billed > 0)) return 0;
+/** What the books have of the days of the report, by work and room. */
+function recordedInRooms(db: Database, id: string) {
   const done = db
     .select({
-      ...{object_id: outputs.object_id, note: outputs.note},
-      ...{source_id: objectWorks.work_type_id, amount: outputItems.amount},
+      ...{note: outputs.note, source_id: objectWorks.work_type_id},
+      ...{qty: outputItems.qty, amount: outputItems.amount},
     })
     .from(reports)
     .innerJoin(outputs, isOfReport)
@@ -181,34 +191,59 @@ function grownInWaitingRooms(db: Database, id: string, held: readonly HeldLine[]
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
     .where(eq(reports.id, id))
     .all();
-  const zoneOf = done[0] && zonesByIds(db, {id, object_id: done[0].object_id});
-  const recorded = groupBy(done, ({source_id, note}) =>
-    workIn({source_id, zone: customerZone(note)}),
-  );
-  const lines = held.map(line => ({...line, zone: line.zone ?? zoneOf?.(line.id) ?? null}));
-  return sumKopecks(
-    waitingWorks(lines).map(([work, own]) => {
-      const now = sumKopecks((recorded.get(work) ?? []).map(({amount}) => amount));
-      return Math.max(0, now - recordedSum(own));
-    }),
-  );
+  return groupBy(done, ({source_id, note}) => workIn({source_id, zone: customerZone(note)}));
+}
+
+interface BillOfDays extends Period {
+  id: string;
+  objectId: string;
+}
+
+/**
+ * Of each work that the bill has left out of a room: by how much it has grown, which waits for a later bill with the
+ * rest, and what later ones ask for the part that is gone.
+ */
+function changesInWaitingRooms(
+  db: Database,
+  {id, objectId, ...period}: BillOfDays,
+  held: readonly HeldLine[],
+): {grown: Money; gone: Money}[] {
+  if (held.every(line => line.kind !== 'work' || line.qty_billed > 0)) return [];
+  const recorded = recordedInRooms(db, id);
+  const later = readReportsInForce(db, [objectId])
+    .filter(({from}) => from > period.to)
+    .flatMap(bill => linesInRooms(db, objectId, bill));
+  return waitingWorks(linesInRooms(db, objectId, {id, ...period})).map(([work, left]) => {
+    const now = recorded.get(work) ?? [];
+    const amount = sumKopecks(now.map(item => item.amount));
+    const {by} = chargedOf(left.map(asLeftOut), later);
+    const lines = Array.from(by, ([line, qty_fact]) => {
+      return {...line, qty_fact, qty_billed: roundQty(line.qty_billed - line.qty_fact)};
+    });
+    return {
+      grown: Math.max(0, amount - recordedSum(left)),
+      gone: billedBeyondBooks({lines, qty: totalQty(now), amount}),
+    };
+  });
 }
 
 /** How the work of each of these reports stands to what the books have of it by now. */
-export function changedWork(db: Database, reportIds: readonly string[]): Map<string, ChangedWork> {
-  if (reportIds.length === 0) return new Map();
-  const lines = recordedLines(db, reportIds);
-  const works = workOfDaysIn(db, reportIds);
+export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<string, ChangedWork> {
+  if (bills.length === 0) return new Map();
+  const ids = bills.map(({id}) => id);
+  const lines = recordedLines(db, ids);
+  const works = workOfDaysIn(db, ids);
   return new Map(
-    reportIds.map(id => {
-      const held = lines.get(id) ?? [];
-      const billed = billedWorks(held, works.get(id) ?? []);
+    bills.map(bill => {
+      const held = lines.get(bill.id) ?? [];
+      const billed = billedWorks(held, works.get(bill.id) ?? []);
       const added = billed.map(work => Math.max(0, growthOf(work)));
-      const gone = sumKopecks(billed.map(billedBeyondBooks));
+      const isCovered = coveredByOwnLines(held).includes('work');
+      const rooms = isCovered ? [] : changesInWaitingRooms(db, bill, held);
+      const late = isCovered ? added : rooms.map(({grown}) => grown);
+      const gone = sumKopecks([...billed.map(billedBeyondBooks), ...rooms.map(room => room.gone)]);
       const unrecorded = Math.max(0, kopecks(gone - sumKopecks(added)));
-      const late = coveredByOwnLines(held).includes('work') ? added : [];
-      const waiting = late.length > 0 ? 0 : grownInWaitingRooms(db, id, held);
-      return [id, {unrecorded, covered: sumKopecks([...billed.map(risenApart), ...late, waiting])}];
+      return [bill.id, {unrecorded, covered: sumKopecks([...billed.map(risenApart), ...late])}];
     }),
   );
 }

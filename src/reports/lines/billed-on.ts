@@ -1,9 +1,9 @@
 import type {Database} from '#/db/database';
 import {asLeftOut, chargedOf, coveredByOwnLines, isWithin, roomInBill, workIn} from '#/domain';
+import {linesInRooms} from '#/ledger/bills/stored-lines';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {sentPeriods} from '#/reports/records/records';
-import {linesInRooms} from './draft-lines';
 
 /**
  * A day of the bill that charges the work of this record: its own, or one of a later bill where that of its day has

@@ -1,9 +1,7 @@
-import {and, asc, eq, isNotNull, lt, sql} from 'drizzle-orm';
+import {and, eq, isNotNull, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
-import {materials, workTypes} from '#/db/schema/ledger';
-import {reportLines, reports} from '#/db/schema/records';
-import {storageOrder} from '#/db/storage-order';
+import {reports} from '#/db/schema/records';
 import type {DroppedEdit, FactRow, Period, ReportLine} from '#/domain';
 import {
   agreedSums,
@@ -14,7 +12,6 @@ import {
   carryAdjustments,
   chargedOf,
   coveredByOwnLines,
-  customerZone,
   droppedEdits,
   factLines,
   groupBy,
@@ -30,13 +27,12 @@ import {
 } from '#/domain';
 import {hasAgreedTo} from '#/ledger/bills/billing';
 import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
-import {zonesByIds} from '#/ledger/bills/line-rooms';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
 import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
+import {linesInRooms, linesStoredAt, storedLines} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
 import {
-  isLiveLineOf,
   isLiveReportOf,
   liveReport,
   overlappingReport,
@@ -46,7 +42,6 @@ import {
   sentPeriods,
 } from '#/reports/records/records';
 import {asSent} from './as-sent';
-import {inRoomsOfToday} from './moved-rooms';
 import {workRows} from './period-model';
 
 export interface DraftLines {
@@ -275,73 +270,6 @@ export function startLines(db: Database, objectId: string, period: Period): Repo
   const rows = workRows(db, objectId, period, {zones: true});
   const {lines, includeMaterials} = reportDraft(db, objectId, period, rows);
   return linesToStore(lines, includeMaterials);
-}
-
-function linesStoredAt(db: Database, reportId = ''): string | undefined {
-  return db
-    .select({at: reportLines.created_at})
-    .from(reportLines)
-    .where(isLiveLineOf(reportId))
-    .get()?.at;
-}
-
-/** A draft calls its works and materials as they are called today, a report that went out as it did then. */
-const calledIn = (column: 'name' | 'unit') => {
-  const today = sql`coalesce(${workTypes[column]}, ${materials[column]}, ${reportLines[column]})`;
-  return sql<string>`iif(${reports.sent_at} is null, ${today}, ${reportLines[column]})`;
-};
-
-/** An id that these books don't know tells nothing. */
-export function storedLines(db: Database, reportId: string | undefined): ReportLine[] {
-  if (reportId === undefined) return [];
-  const rows = db
-    .select({
-      line: reportLines,
-      object_id: reports.object_id,
-      source_id: sql<string | null>`coalesce(${workTypes.id}, ${materials.id})`,
-      name: calledIn('name'),
-      unit: calledIn('unit'),
-      is_tool: materials.is_reusable,
-      retired_at: sql<string | null>`coalesce(${workTypes.deleted_at}, ${materials.deleted_at})`,
-    })
-    .from(reportLines)
-    .innerJoin(reports, eq(reports.id, reportLines.report_id))
-    .leftJoin(workTypes, eq(workTypes.id, reportLines.source_id))
-    .leftJoin(materials, eq(materials.id, reportLines.source_id))
-    .where(isLiveLineOf(reportId))
-    .orderBy(asc(storageOrder(reportLines)))
-    .all();
-  const isFromElsewhere = rows.some(({line}) => line.kind === 'work' && line.zone === null);
-  const zoneOf = isFromElsewhere && zonesByIds(db, {id: reportId, object_id: rows[0]!.object_id});
-  return rows.map(({line, source_id, name, unit, retired_at, is_tool}) => {
-    const zone = customerZone(line.zone) ?? (zoneOf && zoneOf(line.id));
-    return {
-      kind: line.kind,
-      ...(line.is_stock && {stock: true}),
-      ...(is_tool && line.is_stock && line.qty_fact > 0 && {reusable: true}),
-      ...(zone && {zone}),
-      ...(source_id && {source_id}),
-      ...(retired_at && {retired: true}),
-      name,
-      unit,
-      qty_fact: line.qty_fact,
-      price_fact: line.price_fact,
-      qty_billed: line.qty_billed,
-      price_billed: line.price_billed,
-      is_adjusted: line.is_adjusted,
-      price_overridden: line.price_overridden,
-    };
-  });
-}
-
-/** The same, each in the room in which its work stands today. */
-export function linesInRooms(
-  db: Database,
-  objectId: string,
-  {id, ...period}: Partial<SentPeriod> & Period,
-): readonly ReportLine[] {
-  const [lines, at] = [storedLines(db, id), linesStoredAt(db, id)];
-  return at ? inRoomsOfToday(db, lines, {objectId, period, at}) : lines;
 }
 
 /**

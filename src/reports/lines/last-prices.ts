@@ -1,8 +1,8 @@
 import type {Database} from '#/db/database';
 import type {Period, ReportLine} from '#/domain';
 import {carryAdjustments, formatRub, groupBy, overrideLinePrice, pricePerUnit} from '#/domain';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import {sentPeriods} from '#/reports/records/records';
-import {storedLines} from './draft-lines';
 
 /** Each work as the customer was last billed for it before these days. */
 export function lastBilledWork(db: Database, objectId: string, {from}: Period): ReportLine[] {

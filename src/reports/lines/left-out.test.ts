@@ -13,6 +13,7 @@ import {
   reportZones,
 } from '#/domain';
 import {setObjectMarkup} from '#/ledger/bills/markup';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createReport, liveReport, setReportSplitZones} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
@@ -94,6 +95,7 @@ it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
   ['measured anew', ({correct}) => correct('Спальня', {qty: 20}), [['Кабинет', 36], ['Спальня', 20]]], // prettier-ignore
   ['grown', ({correct}) => correct('Спальня', {qty: 44}), [['Кабинет', 36], ['Спальня', 44]]], // prettier-ignore
   ['of another customer', ({remove}) => remove('Кабинет'), [['Спальня', 38]]],
+  ['grown, in another room', ({correct}) => correct('Кабинет', {note: 'Детская', qty: 40}), [['Детская', 40], ['Спальня', 38]]], // prettier-ignore
 ])('a room that waits is billed by its record of today: %s', (_, change, offered) => {
   const rooms = openWaitingRooms();
   expect(['Зал', 'Спальня'].map(rooms.billedOn)).toEqual([FIRST.from, null]);
@@ -192,6 +194,17 @@ it.each<[string, (rooms: Rooms) => void, now: number, [string, number][]]>([
   expect(changed[0]?.now ?? 57_700_00).toBe(now);
   expect(rooms.offered(THIRD)).toEqual(offered);
   expect(neverBilled(db, site, THIRD.to)).toMatchObject({perhaps: 0, takenOut: []});
+});
+
+it.each<[string, (rooms: Rooms) => void, revenue: number]>([
+  ['as it was', () => {}, 75_700_00],
+  ['measured lower', ({correct}) => correct('Спальня', {qty: 30}), 70_900_00],
+  ['of another customer', ({remove}) => remove('Кабинет'), 54_100_00],
+])('a room that was billed later is revenue while it is recorded: %s', (_, change, revenue) => {
+  const rooms = openWaitingRooms();
+  rooms.bill(SECOND, rooms.withRooms());
+  change(rooms);
+  expect(getObjectFinance(rooms.db, rooms.site).billed).toBe(revenue);
 });
 
 it('a room that was billed later is billed by the name that it has today', () => {

@@ -17,6 +17,7 @@ import {
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {markupOnWork} from '#/ledger/bills/markup';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -29,7 +30,7 @@ import {
   skippedPeriods,
   withoutBegunDay,
 } from '#/reports/records/records';
-import {leftOutBefore, startLines, storedLines} from './draft-lines';
+import {leftOutBefore, startLines} from './draft-lines';
 import type {ReportChange} from './report-changes';
 import {billsToMend, linesAnew} from './report-changes';
 

@@ -23,6 +23,7 @@ import {
 import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
 import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
 import {
@@ -34,7 +35,7 @@ import {
   sentPeriods,
 } from '#/reports/records/records';
 import {resendAdvice} from '#/reports/records/status-texts';
-import {reportDraft, storedLines} from './draft-lines';
+import {reportDraft} from './draft-lines';
 import {workRows} from './period-model';
 import {isUseOf, periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {withToldZones} from './told-zones';

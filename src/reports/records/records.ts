@@ -26,6 +26,7 @@ import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
 import {wordsToStore} from '#/reports/lines/sent-words';
 import {lineId} from '#/ledger/bills/line-rooms';
+import {isLiveLineOf} from '#/ledger/bills/stored-lines';
 import {withToldZones} from '#/reports/lines/told-zones';
 import {storeHandedOver} from './handed-over';
 import {NO_INTRO, storeIntro} from './intro';
@@ -53,9 +54,6 @@ export const periodOf = ({period_from, period_to}: Report): Period => ({
 
 export const isLiveReportOf = (objectId: string) =>
   and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
-
-export const isLiveLineOf = (reportId: string) =>
-  and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at));
 
 export function getReportHead(db: Database, id: string): Report | null {
   const report = db

@@ -27,7 +27,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
-import {storedLines} from '#/reports/lines/draft-lines';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';

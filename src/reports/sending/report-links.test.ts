@@ -1,7 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {extraLine, jsonBytes} from '#/domain';
 import {parseComments} from '#/ledger/bills/link-comments';
-import {storedLines} from '#/reports/lines/draft-lines';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import {createReport, getReportHead, saveDraft, saveSentEdits} from '#/reports/records/records';
 import type {Restore} from '../../../tests/backup/copies';
 import {takeCopy} from '../../../tests/backup/copies';

@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {ReportLine, ReportModel} from '#/domain';
 import {formatPeriod} from '#/domain';
-import {storedLines} from '#/reports/lines/draft-lines';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import type {ReportContent} from '#/reports/records/records';
 import {getReportHead, saveReport} from '#/reports/records/records';
 import type {GoWithout} from '#/reports/session/questions';

@@ -9,7 +9,7 @@ import {reportPayments} from '#/ledger/bills/billing';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import type {UnsavedEdits} from '#/reports/lines/edited-lines';
 import {billedLines, withEdited} from '#/reports/lines/edited-lines';
-import {inRoomsOfToday} from '#/reports/lines/moved-rooms';
+import {inRoomsOfToday} from '#/ledger/bills/moved-rooms';
 import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';

@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
-import {startLines, storedLines} from '#/reports/lines/draft-lines';
+import {storedLines} from '#/ledger/bills/stored-lines';
+import {startLines} from '#/reports/lines/draft-lines';
 import {linesAnew} from '#/reports/lines/report-changes';
 import {createReport, liveReport, saveDraft, setReportSplitZones} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';

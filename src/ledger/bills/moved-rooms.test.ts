@@ -7,8 +7,8 @@ import {listTrash} from '#/ledger/trash/trash';
 import {createReport, saveDraft} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
-import {startLines} from './draft-lines';
-import {linesAnew} from './report-changes';
+import {startLines} from '#/reports/lines/draft-lines';
+import {linesAnew} from '#/reports/lines/report-changes';
 
 /** 20 m² of plaster in the kitchen and as many in the room, which the customer is not to pay. */
 function openRooms({isSent}: {isSent: boolean}) {
