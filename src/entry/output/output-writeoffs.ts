@@ -132,7 +132,7 @@ export function returnedMaterial(
   objectId: string | null,
   goesAlong = false,
 ): Map<string, Returned> {
-  // What was used on another object goes along to the right one.
+  // What lay on another object stays there, but work takes along what it has used.
   const isHere = writeoffs.every(line => line.object_id === objectId);
   const at = writeoffs.map(placeInOrder)[0];
   const isOfOther = writeoffs.some(line => line.elsewhere);

@@ -28,7 +28,7 @@ export function useStockAt(
   // Another phone may take from it meanwhile.
   useTableVersion(['material_stock']);
   if (place === undefined) return {warnings: [], lineOf: () => null, askToSave: () => {}};
-  const returned = returnedMaterial(taken, place, place !== null);
+  const returned = returnedMaterial(taken, place);
   const byId = mapById(materials);
   const byWork = place && (day || isLying) ? takenByWork(db, place, day, byId, lines) : [];
   const warnings = [

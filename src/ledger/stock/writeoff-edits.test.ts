@@ -78,20 +78,6 @@ describe('an edited write-off', () => {
     expect(costAfter(({material}) => ({material_id: material({name: 'Гофра'})}))).toBe(0);
   });
 
-  it('takes to its right object what it has used there, though not the customer’s', () => {
-    const {db, deps, cable, site, object, writeOff, at} = usedBooks();
-    const id = writeOff();
-    deps.at('2026-03-11T09:00:00.000Z');
-    const places = [site, object('Дача'), null];
-    const moved = updateWriteoff(db, id, {material_id: cable, object_id: places[1]!, qty: 5}, deps);
-    const lies = () => places.map(place => at(cable, place));
-    expect(lies()).toEqual([[0, 2], [0, 0], [6, 0]]); // prettier-ignore
-    deps.at('2026-03-12T09:00:00.000Z');
-    updateWriteoff(db, moved, {material_id: cable, object_id: site, qty: 5}, deps);
-    expect(lies()).toEqual([[0, 0], [0, 0], [8, 0]]); // prettier-ignore
-    expectPlacesMatchCards(db);
-  });
-
   it('that is refused stays what it was', () => {
     const {db, deps, cable, site, crewObject, writeOff} = usedBooks();
     const [id, crew] = [writeOff(), crewObject()];

@@ -132,16 +132,13 @@ function writeOffAnew(
   deps: ServiceDeps,
 ): string {
   const {from_report} = old;
-  // What was missed in the warehouse is none of what lies on the object.
-  const written = object_id ? [old] : [];
-  const leaving = samePlace(old.object_id, object_id) ? [] : written;
-  const carried = carriedSoFar(tx, 'writeoff', old.id, leaving);
+  const carried = carriedSoFar(tx, 'writeoff', old.id);
   let newId = '';
   useInstead(tx, [old], [material_id], deps, warehouse => {
     const history = historyOf(old, material_id);
     const line = {material_id, qty, object_id, for_date, from_report, history, warehouse};
     const used = {object_id, date: for_date ?? writeoffDay(old), lines: [line]};
-    const given = carryAlong(tx, {id: old.id, carried}, used, deps, written);
+    const given = carryAlong(tx, {id: old.id, carried}, used, deps);
     newId = writeoffMaterial(tx, given.lines[0]!, deps);
     return {...given, stands: [newId, ...given.stands]};
   });
