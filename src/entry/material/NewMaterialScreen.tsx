@@ -21,10 +21,11 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
   const db = useWorkspaceDb();
   const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
   const form = useNewForm(() => {
-    const empty = fieldsOf();
-    const fields = {...empty, name, unit: unitOfKind(name, materials) ?? empty.unit};
+    const fields = {...fieldsOf(), name, unit: ''};
     return isTool(name) ? {...fields, kind: 'reusable' as const} : fields;
   });
+  // Until one is chosen it follows the name.
+  const unit = form.fields.unit || unitOfKind(form.fields.name, materials);
   const giveBack = (id: string) => {
     if (back) rememberCreatedMaterial(id);
     leave('/');
@@ -62,7 +63,7 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
   return (
     <Screen>
       <MaterialForm
-        form={form}
+        form={{...form, fields: {...form.fields, unit}}}
         submitTitle="Добавить"
         onSubmit={add}
         known={{materials, onPick: pick}}

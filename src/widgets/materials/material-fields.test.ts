@@ -14,9 +14,10 @@ function stored(changes: Partial<Parameters<typeof createMaterial>[1]>) {
 test.each([
   ['Кабель ПВС 3×1,5', 'м'],
   ['Гофра 25 мм', 'м'],
-  ['Клей обойный', undefined],
-  ['Розетка', undefined],
-  ['', undefined],
+  ['ШВВП 2х0,75', 'м'],
+  ['Клей обойный', 'шт'],
+  ['Розетка', 'шт'],
+  ['', 'шт'],
 ])('«%s» is counted as others of its kind: in %s', (name, unit) => {
   const known = [
     ['Кабель ВВГ 3×1,5', 'м'],

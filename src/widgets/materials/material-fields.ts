@@ -2,6 +2,7 @@ import {DomainError} from '#/db/domain-error';
 import {
   DEFAULT_REUSABLE_RESOURCE,
   kopecksToInput,
+  materialGroup,
   parseQty,
   parseRubles,
   qtyWithUnit,
@@ -67,15 +68,16 @@ export function fieldsOf(material?: Material): MaterialFields {
   };
 }
 
-/** In which all others of its kind are counted: the next cable comes in metres, too. */
+/** In which all others of its kind are counted: the next pipe comes in metres, too, and each cable does. */
 export function unitOfKind(
   name: string,
   known: readonly Pick<Material, 'name' | 'unit'>[],
-): string | undefined {
+): string {
   const kindOf = (text: string) => wordStem(tokensOf(text)[0] ?? '');
   const kind = kindOf(name);
   const units = known.flatMap(card => (kind && kindOf(card.name) === kind ? card.unit : []));
-  return units.every(unit => unit === units[0]) ? units[0] : undefined;
+  const [unit = materialGroup(name) === 'cable' ? 'м' : 'шт', ...others] = new Set(units);
+  return others.length > 0 ? 'шт' : unit;
 }
 
 /** No figure follows the unit of its card. */
