@@ -16,7 +16,13 @@ import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
-import {requestWithdrawal, saveSentReport, sendReport} from '#/reports/sending/sent-reports';
+import {billsToMend} from '#/reports/lines/report-changes';
+import {
+  acceptReport,
+  requestWithdrawal,
+  saveSentReport,
+  sendReport,
+} from '#/reports/sending/sent-reports';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
@@ -313,7 +319,7 @@ it('names two bills that two devices have sent for the same days, until one is t
   const lines = startLines(db, site, {from: '2026-03-01', to: '2026-03-20'});
   const send = (from: string, to: string) =>
     saveSentReport(db, {objectId: site, period: {from, to}, lines, format: 'pdf'}, deps);
-  const [, other] = [send('2026-03-01', '2026-03-20'), send('2026-03-21', '2026-03-31')];
+  const [first, other] = [send('2026-03-01', '2026-03-20'), send('2026-03-21', '2026-03-31')];
   db.run(sql`update reports set period_from = '2026-03-01' where id = ${other}`);
   const [told, ...others] = changedBills(db);
   expect(told!.note).toMatch(/отправлено два отчёта.+01.03.2026 - 31.03.2026.+отмените отправку/);
@@ -322,6 +328,10 @@ it('names two bills that two devices have sent for the same days, until one is t
   // Another device has stored them the other way round, and names the same one.
   db.run(sql`update reports set rowid = -rowid`);
   expect(changedBills(db)).toEqual([told]);
+  const superfluous = () => billsToMend(db, site).map(({id}) => id);
+  expect(superfluous()).toEqual([first]);
+  acceptReport(db, first, deps);
+  expect(superfluous()).toEqual([other]);
   requestWithdrawal(db, other, deps);
   expect(changedBills(db)).toEqual([]);
 });

@@ -25,7 +25,7 @@ import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-wo
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import type {Report} from '#/reports/records/records';
+import type {Report, SentPeriod} from '#/reports/records/records';
 import {
   isCopy,
   isLiveReportOf,
@@ -130,9 +130,13 @@ export function billsToMend(db: Database, objectId: string): ReportChange[] {
   const changes = changedReports(db, objectId);
   const sent = sentPeriods(db, objectId);
   const isOwners = sent.length > 1 && isBrigadeObject(db, objectId);
-  const doubled = (isOwners ? [] : sent).flatMap(({id, ...period}, i): ReportChange[] => {
-    const sentBeside = sent.slice(i + 1).find(({from}) => from <= period.to);
-    return sentBeside ? [{id, period, inReport: 0, now: 0, sentBeside}] : [];
+  const isAccepted = ({id}: SentPeriod) => liveReport(db, id).accepted_at !== null;
+  const doubled = (isOwners ? [] : sent).flatMap((bill, i): ReportChange[] => {
+    const other = sent.slice(i + 1).find(({from}) => from <= bill.to);
+    if (!other) return [];
+    // What the customer has accepted stays.
+    const [{id, ...period}, sentBeside] = isAccepted(bill) ? [other, bill] : [bill, other];
+    return [{id, period, inReport: 0, now: 0, sentBeside}];
   });
   return [...doubled, ...changes.filter(({id}) => !doubled.some(bill => bill.id === id))];
 }

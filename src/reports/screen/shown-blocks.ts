@@ -223,7 +223,7 @@ function sentNotes(
   // Two devices may have billed them, each before it heard of the other.
   if (overlap) {
     notes.push({
-      text: `За эти дни отправлен ещё один отчёт, за ${formatPeriod(overlap)}: общие дни заказчик оплачивает один раз. Отмените отправку лишнего.`,
+      text: `За эти дни отправлен ещё один отчёт, за ${formatPeriod(overlap)}: общие дни заказчик оплачивает один раз. ${staysAccepted(head) ? 'Этот принят: откройте второй и отмените его отправку' : 'Отмените отправку лишнего'}.`,
       warning: true,
     });
   }
