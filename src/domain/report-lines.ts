@@ -2,6 +2,7 @@ import {groupBy} from './group-by';
 import {isDelivery} from './material-groups';
 import {lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
+import {nameScore} from './named-sites';
 import {isAboutSame, requirePositiveQty, roundQty, totalQty} from './quantity';
 import type {Quantity} from './quantity';
 import {placeKey} from './report-lines-typed';
@@ -245,24 +246,36 @@ const isOwnCharge = (line: LineFigures): boolean =>
   percentOfMaterial(line) === null &&
   line.qty_billed * line.price_billed > 0;
 
+type LineInRoom = LineFigures & {zone?: string | null};
+
+/** «Спальня под ключ», «За ремонт спальни». */
+const namesRoom = (name: string, {zone}: LineInRoom): boolean =>
+  !!zone && nameScore(name, zone) > 0 && (zone.match(/\d+/g) ?? []).every(no => name.includes(no));
+
 /**
- * Those that may stand for work which was taken out: only the user knows. Delivery stands for none, and who bills
- * material first has it there.
+ * The user's own lines that may stand for what he took out: one that names a room of the bill for that alone. Only he
+ * knows. Delivery stands for no work: who bills material first has it there.
  */
-export const agreedSums = <Line extends LineFigures>(lines: readonly Line[]): Line[] =>
-  lines.filter(line => isOwnCharge(line) && !isDelivery(line.name));
+export function agreedSums<Line extends LineInRoom>(
+  bill: readonly Line[],
+  taken: LineInRoom,
+): Line[] {
+  const isFor = ({name}: Line) =>
+    !taken.zone || namesRoom(name, taken) || !bill.some(line => namesRoom(name, line));
+  return bill.filter(line => isOwnCharge(line) && !isDelivery(line.name) && isFor(line));
+}
 
 /**
  * What the user's own lines stand for, such as an agreed sum, where he has taken all work out of the bill: for all
  * work of its days, however late it is entered, and for all material unless the bill charges some.
  */
-export function coveredByOwnLines(bill: readonly LineFigures[]): readonly ReportLineKind[] {
+export function coveredByOwnLines(bill: readonly LineInRoom[]): readonly ReportLineKind[] {
   const recorded = bill.filter(line => line.qty_fact > 0);
-  const isBilled = (kind: ReportLineKind) =>
-    recorded.some(line => line.kind === kind && line.qty_billed > 0);
-  const hasWork = recorded.some(line => line.kind === 'work');
-  if (!hasWork || isBilled('work') || agreedSums(bill).length === 0) return [];
-  return isBilled('material') ? ['work'] : ['work', 'material'];
+  const works = recorded.filter(({kind}) => kind === 'work');
+  const isAgreed = (work: LineInRoom) => work.qty_billed === 0 && agreedSums(bill, work).length > 0;
+  if (works.length === 0 || !works.every(isAgreed)) return [];
+  const billsMaterial = recorded.some(line => line.kind === 'material' && line.qty_billed > 0);
+  return billsMaterial ? ['work'] : ['work', 'material'];
 }
 
 /** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */

@@ -122,7 +122,7 @@ export interface LeftOut {
   line: ReportLine;
   /** A price that was agreed for all stands for it. */
   isAgreed: boolean;
-  /** The user's own in that bill, which may stand for some of it. */
+  /** The user's own in that bill, which may stand for it. */
   ownLines: readonly ReportLine[];
 }
 
@@ -143,12 +143,10 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   const leftBy = (read: (taken: ReportLine[], id: string) => ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, {bill, lines}) => {
       const isAgreed = coveredByOwnLines(lines).includes('work');
-      const about = {bill, isAgreed, ownLines: agreedSums(lines)};
-      const left = read(linesTakenOut(lines), bill.id);
-      return [
-        ...stillLeft(before, lines),
-        ...left.map(line => ({...about, line: asLeftOut(line)})),
-      ];
+      const left = read(linesTakenOut(lines), bill.id).map(line => {
+        return {bill, line: asLeftOut(line), isAgreed, ownLines: agreedSums(lines, line)};
+      });
+      return [...stillLeft(before, lines), ...left];
     }, []);
   const then = leftBy(taken => taken);
   // Making a bill anew takes long, and of most all was charged since. One charge may be of either week in a room.

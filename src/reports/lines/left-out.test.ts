@@ -8,7 +8,6 @@ import {
   chargedWithoutRecords,
   extraLine,
   factLines,
-  lineTitle,
   markAdjusted,
   reportZones,
 } from '#/domain';
@@ -104,24 +103,35 @@ it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
   expect([changedReports(rooms.db, rooms.site), neverBilled(rooms.db, rooms.site, FIRST.to).work]).toEqual([[], 13_300_00]); // prettier-ignore
 });
 
-it('rooms that wait are offered one by one, with what may have charged them already', () => {
-  const {db, site, hall, sendFirst} = openWaitingRooms();
-  const offers = () =>
-    waitingRooms(leftOutBefore(db, site, SECOND), {
-      lines: [],
-      markup: {work: 0, material: 0},
-    }).map(({text, charges}) => [
-      charges.map(lineTitle).join(),
-      /своей строкой выставлено: (.*?),/.exec(text)?.[1],
-    ]);
-  const rooms = ['Спальня · Штукатурка', 'Кабинет · Штукатурка'];
-  expect(offers()).toEqual(rooms.map(room => [room, undefined]));
-  const [delivery, whole] = ['Доставка', 'Спальня под ключ'].map(name =>
-    extraLine(name, 'усл', 1, 20_000_00),
-  );
-  sendFirst([...hall(), delivery!, whole!]);
-  expect(offers()).toEqual(rooms.map(room => [room, 'Спальня под ключ']));
-});
+it.each<[string, own: string[], isAllOut: boolean, [room: string, chargedBy?: string][]]>([
+  ['nothing', ['Доставка'], false, [['Спальня'], ['Кабинет']]],
+  [
+    'a sum',
+    ['Под ключ'],
+    false,
+    [
+      ['Спальня', 'Под ключ'],
+      ['Кабинет', 'Под ключ'],
+    ],
+  ],
+  ['one for a room', ['Ремонт спальни'], false, [['Спальня', 'Ремонт спальни'], ['Кабинет']]],
+  ['one for a room alone', ['Зал целиком'], true, [['Зал', 'Зал целиком'], ['Спальня'], ['Кабинет']]], // prettier-ignore
+  ['one for all', ['Под ключ'], true, []],
+  ['one for each', ['Зал', 'Спальня', 'Кабинет'], true, []],
+])(
+  'rooms that wait are offered one by one, with what may have charged them: %s',
+  (_, own, isAllOut, offered) => {
+    const {db, site, hall, sendFirst} = openWaitingRooms();
+    const lines = hall().map(line => (isAllOut ? markAdjusted({...line, qty_billed: 0}) : line));
+    sendFirst([...lines, ...own.map(name => extraLine(name, 'усл', 1, 20_000_00))]);
+    const bill = {lines: [], markup: {work: 0, material: 0}};
+    const offers = waitingRooms(leftOutBefore(db, site, SECOND), bill).map(({text, charges}) => {
+      const chargedBy = /своей строкой выставлено: (.*?),/.exec(text)?.[1] ?? [];
+      return charges.map(({zone}) => zone).concat(chargedBy);
+    });
+    expect(offers).toEqual(offered);
+  },
+);
 
 it('a room that had waited is charged with the markup of the bill that it comes to', () => {
   const {db, deps, site, bill, left} = openWaitingRooms();
