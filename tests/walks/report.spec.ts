@@ -27,17 +27,24 @@ async function openBooks(page: Page): Promise<string> {
   });
 }
 
-async function work(page: Page, sockets: number, cable: number, day: string): Promise<void> {
+async function work(
+  page: Page,
+  sockets: number,
+  cable: number,
+  day: string,
+  note = '',
+): Promise<void> {
   await page.evaluate(
-    ([qty, used, work_date]) => {
+    ([qty, used, work_date, note]) => {
       const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
       const idOf = (table: string) =>
         expoDb.getAllSync<{id: string}>(`SELECT id FROM ${table}`)[0]!.id;
       const items = [{object_work_id: idOf('object_works'), qty}];
-      const writeoffs = [{material_id: idOf('materials'), qty: used}];
-      ledger.createOutput(db, {object_id: idOf('objects'), work_date, items, writeoffs}, deps);
+      const writeoffs = used > 0 ? [{material_id: idOf('materials'), qty: used}] : [];
+      const object_id = idOf('objects');
+      ledger.createOutput(db, {object_id, work_date, items, writeoffs, note}, deps);
     },
-    [sockets, cable, day] as const,
+    [sockets, cable, day, note] as const,
   );
 }
 
@@ -303,6 +310,22 @@ test('material that lies on the object is written off where it is billed and whe
   await button(page, 'Завершить объект').click();
   await answer(page, /Заказчику не выставлено: материал на 500\s₽/, 'Да');
   await expect(shown(page, 'Завершён')).toBeVisible();
+});
+
+test('a room that the customer refuses leaves the sent bill with its material', async ({page}) => {
+  const id = await openBooks(page);
+  await work(page, 10, 0, '2026-03-10', 'Кухня');
+  await work(page, 4, 20, '2026-03-10', 'Лоджия');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await button(page, 'Принят на словах').click();
+  await button(page, 'Принят').click();
+  await expect(button(page, 'Снять приёмку')).toBeVisible();
+  await page.getByRole('switch', {name: 'В отчёте'}).nth(1).click();
+  await button(page, 'Убрать и материал').click();
+  await button(page, 'Сохранить изменения').click();
+  await page.goto(`/report/${id}`);
+  await expect(button(page, /^Отчёт 10.03.2026/)).toContainText('3 500');
 });
 
 test('an advance that is booked is put on the bill only by who means to', async ({page}) => {
