@@ -182,10 +182,26 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
     });
   };
 
+  const split = edited && !movable.isFixed && atOnePrice(edited.items).length > 1 && (
+    <SplitPurchase
+      saved={edited}
+      materials={materials}
+      objects={movable.objects}
+      astray={opened.astray}
+      onSplit={(itemIds, target) =>
+        save(() => {
+          requireStored(form);
+          splitPurchase(db, edited.purchase.id, itemIds, target, seedDeps);
+        })
+      }
+    />
+  );
+
   return (
     <Screen>
       {edited && <PurchaseSummary saved={edited} materials={materials} isLocked={isLocked} />}
       <RecordHead record={record} refusal={refusal} />
+      {opened.astray && split}
       {opened.doubt && (
         <WarnCard>
           <Body>{`${opened.doubt}. Проведите приход, только если его ещё нет в учёте.`}</Body>
@@ -291,19 +307,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
         onPress={saveEntry}
       />
       {record && !isLocked && <DeleteRecordButton {...record} />}
-      {edited && !movable.isFixed && atOnePrice(edited.items).length > 1 && (
-        <SplitPurchase
-          saved={edited}
-          materials={materials}
-          objects={movable.objects}
-          onSplit={(itemIds, target) =>
-            save(() => {
-              requireStored(form);
-              splitPurchase(db, edited.purchase.id, itemIds, target, seedDeps);
-            })
-          }
-        />
-      )}
+      {!opened.astray && split}
     </Screen>
   );
 }

@@ -71,6 +71,8 @@ export interface OpenedPurchase {
   jobId?: string | null;
   /** Set when one of them is gone, or partly bought: the purchase may be in the books already. */
   doubt?: string | null;
+  /** Of one of its materials he has said that it went elsewhere: the others may be right where they are. */
+  astray?: {id: string; place: string} | null;
   /** Why the purchase doesn't go to the object that it was meant for. */
   placeNote?: string | null;
   date: string;
@@ -132,6 +134,11 @@ function openedForEdit(
   told: PurchaseParams,
 ): OpenedPurchase {
   const {purchase, photos} = edited;
+  const place = askedPlace(db, told.place) ?? purchase.object_id;
+  const isOne = ({material_id}: PurchaseItem) => material_id === told.materialId;
+  const isPart = edited.items.some(isOne) && !edited.items.every(isOne);
+  const astray =
+    isPart && place && place !== purchase.object_id ? {id: told.materialId!, place} : null;
   const isRead = purchase.source === 'receipt_llm';
   const known = atOnePrice(edited.items);
   const [wrong, right] = [told.was, told.amount].map(sum => parseRubles(sum ?? ''));
@@ -143,9 +150,10 @@ function openedForEdit(
     isToldAnew: corrected !== null && (Boolean(told.returned) || !isRead),
     kept: keptByShop(db, purchase, corrected?.cost ?? 0, Number(told.returned)),
     buyId: null,
+    astray,
     date: purchase.doc_date,
     start: {
-      place: askedPlace(db, told.place) ?? purchase.object_id,
+      place: astray ? purchase.object_id : place,
       supplier: purchase.supplier ?? '',
       lines: items.map(({material_id, qty, price}, key) => ({
         key,

@@ -2,7 +2,12 @@ import {expect, test} from 'vitest';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
-import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {
+  deletePurchase,
+  getPurchaseForEdit,
+  splitPurchase,
+  updatePurchase,
+} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {addReadJob, discardJob} from '#/ledger/jobs/jobs';
@@ -392,4 +397,30 @@ test('the total of a day waits for the part of it that was told before', () => {
   expect(found()).toBeNull();
   buy(pipe, 50, 15_00, dacha, {doc_date: opened.day});
   expect(found()).toMatchObject({was: 50, is: 100});
+});
+
+test('of what was bought for another object only that goes there, and not all of its receipt', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const [coil, breaker] = ['Кабель', 'Автомат'].map(name => ({
+    id: material({name}),
+    name,
+    unit: 'м',
+  }));
+  const [flat, shop] = [object(), object()];
+  const doc_date = '2026-03-26';
+  const items = [coil, breaker].map(card => ({material_id: card!.id, qty: 10, price: 96_00}));
+  const purchase = buy(coil!.id, 0, 0, flat, {doc_date, items});
+  const told = receiptItem({qty: 0, price: 0, unit: 'м', material_match: coil!.id});
+  const corrects = {purchase, isMisplaced: true, place: shop};
+  const line = {...receiptLines([told], [coil!], false)[0]!, qty: '10', corrects};
+  const open = (editId: string) =>
+    openPurchase(db, {editId, place: shop, materialId: coil!.id}, doc_date)!;
+  expect(open(purchase)).toMatchObject({start: {place: flat}, astray: {id: coil!.id, place: shop}});
+  const [first] = getPurchaseForEdit(db, purchase)!.items;
+  deps.at('2026-03-27T11:00:00.000Z');
+  const parts = splitPurchase(db, purchase, [first!.id], shop, deps);
+  const waiting = [line, {...line, qty: '12'}];
+  expect(openCorrections(db, waiting, [coil!], doc_date)).toEqual(waiting.slice(1));
+  // What is alone on its receipt takes that along.
+  expect(open(parts[1])).toMatchObject({start: {place: shop}, astray: null});
 });

@@ -14,7 +14,7 @@ import {
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty} from '#/ledger/stock/places';
-import {recordNow} from '#/ledger/trash/versions';
+import {standing} from '#/ledger/trash/versions';
 import {countedPack} from '#/recognition/bought-pack';
 import {boughtBefore} from '#/recognition/voice/told-earlier';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
@@ -149,13 +149,21 @@ export function correctionOf(
   const isElsewhere = (found: Bought) => !isReturn && Boolean(place) && found.place !== place;
   const known = purchasesWith(db, line.target, isReturn);
   if (purchase) {
-    const id = recordNow(db, 'purchase', purchase);
-    const now = known.find(one => one.purchase === id) ?? {purchase: id, day, was: 0, price: said};
+    const versions = standing(db, 'purchase', [purchase]);
+    const [id = purchase] = versions;
+    // It may have been parted between two places.
+    const parts = known.filter(one => versions.includes(one.purchase));
+    const [part = {purchase: id, day, was: 0, price: said}] = parts;
+    const now = parts.find(one => one.place === place) ?? part;
+    const isSame = now.purchase === purchase;
     // Whatever he has typed there is right. All of it may have gone back, and the purchase with it.
-    const begun =
-      id === purchase
-        ? {...now, is: qty, priced: said || now.price, isMisplaced}
-        : {...now, is: now.was, priced: now.price, isMisplaced: isMisplaced && isElsewhere(now)};
+    const isTyped = !isSame && versions.length === 1;
+    const begun = {
+      ...now,
+      is: isTyped ? now.was : qty,
+      priced: isTyped ? now.price : said || now.price,
+      isMisplaced: isMisplaced && (isSame || isElsewhere(now)),
+    };
     if (!left || !isCorrected(begun)) return begun;
     const rest = {...line, qty: qtyToInput(left), corrects: {isReturn, place}};
     return correctionOf(db, rest, unit, day);
