@@ -58,7 +58,8 @@ export function SplitPurchase({saved, materials, objects, astray, onSplit}: Spli
       <Title>Разделить чек</Title>
       <Muted>
         Отмеченные позиции станут отдельной закупкой в выбранном месте (фото то же), расход в ДДС
-        разделится по суммам. Делится сохранённый чек - правки выше сначала сохраните.
+        разделится по суммам.
+        {!astray && ' Делится сохранённый чек - правки выше сначала сохраните.'}
       </Muted>
       {items.map(({id, material_id, qty, price}) => {
         const name = materials.find(material => material.id === material_id)?.name ?? 'материал';
