@@ -199,6 +199,17 @@ test('sacks that are corrected or given back count as their card does', () => {
   expect(find({...say({qty: 2}), corrects: {isReturn: true}})).toMatchObject({was: 60, is: 0});
 });
 
+test('what went back to the shop since stays there where the number that was bought is corrected', () => {
+  const {db, deps, card, say, find} = openSacks();
+  const {purchase} = find(say({qty: 25}))!;
+  deps.at('2026-03-09T12:00:00.000Z');
+  const items = [{material_id: card.id, qty: 25, price: 20_00}];
+  const left = updatePurchase(db, purchase, {doc_date: '2026-03-05', items}, deps);
+  const line = say({qty: 33, was_qty: 30});
+  expect(find(line)).toMatchObject({purchase: left, was: 25, is: 28});
+  expect(find(say({qty: 33, was_qty: 31}))).toBeNull();
+});
+
 test('a price that is corrected per sack is that of the sack again on a card that counts sacks', () => {
   const sacks = {id: 'sacks', name: 'Затирка', unit: 'шт'};
   const kilos = {id: 'kilos', name: 'Клей', unit: 'кг', packs: [{name: 'Клей', qty: 25, pack: 25}]};

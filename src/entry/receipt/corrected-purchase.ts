@@ -116,6 +116,16 @@ function returnedFrom(
   return likely.at(-1);
 }
 
+/** Whether an earlier version of the purchase had so much of it. All versions were made when the first one was. */
+function hadBefore(db: Database, {purchase}: Bought, material: string, qty: Quantity): boolean {
+  const had = db.values<[Quantity]>(sql`
+    SELECT round(sum(qty), 3) FROM purchases whole JOIN purchase_items line ON purchase_id = whole.id
+    WHERE whole.created_at = (SELECT created_at FROM purchases WHERE id = ${purchase})
+      AND whole.deleted_at IS NOT NULL AND line.deleted_at IS whole.deleted_at
+      AND material_id = ${material} GROUP BY whole.id`);
+  return had.flat().includes(qty);
+}
+
 /** What a unit of it is to cost, where he has told no price. */
 function priceOf(db: Database, line: ReceiptLine, found: Bought, is: Quantity): Money {
   if (line.paid && !readQty(line.qty).value) return nearestKopeck(line.paid / found.was);
@@ -204,7 +214,10 @@ export function correctionOf(
     const found = there.at(-1) ?? meant.at(-1);
     const ofDay = found?.was === old ? undefined : old;
     if (found) return {...corrected(found, roundQty(found.was + qty - old)), ofDay};
-    return last?.was === qty ? corrected(last, qty) : null;
+    if (last?.was === qty) return corrected(last, qty);
+    if (!last || last.was > old || !hadBefore(db, last, line.target, old)) return null;
+    // What went back to the shop since stays there.
+    return corrected(last, Math.max(0, roundQty(last.was + qty - old)));
   }
   // Not one sack but two are 60 kilos where 30 stand.
   return last ? corrected(last, named ? roundQty((last.was * qty) / named) : qty) : null;
