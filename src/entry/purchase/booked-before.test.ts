@@ -530,3 +530,14 @@ test.each([
     expect(bookedBefore(db, typed) !== null).toBe(isAsked);
   },
 );
+
+test('packs that were told are known on a paper that counts what they hold', () => {
+  const {db, material, buy, input, roads} = pocket();
+  const laminate = material({name: 'Ламинат', unit: 'уп'});
+  const told = buy(laminate, 8, 1200_00, null, {doc_date: '2026-03-09', source: 'voice_llm'});
+  const card = {name: 'Ламинат Kronospan 2,2 м2', unit: 'м²', is_consumable: false};
+  const printed = {new_material: card, qty: 17.6, price: 536_36, pack: 2.2};
+  const entry = input({items: [printed, {...input().items[0]!, qty: 56}]});
+  const job = getJob(db, roads.photo({doc_date: '2026-03-09', total: 12_940_00}));
+  expect(bookedBefore(db, entry, job)).toMatchObject({what: 'told', purchases: [{id: told}]});
+});

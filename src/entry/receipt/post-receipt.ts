@@ -101,14 +101,14 @@ export function expenseOf(
 }
 
 function purchaseLine(line: ReceiptLine): PurchaseLine {
-  const {name, printed: written_name = name, unit, target, consumable} = line;
+  const {name, printed: written_name = name, unit, target, consumable, perPack: pack} = line;
   const figures = readLine(line)!;
   forRow(name, () => lineAmountToStore(figures.qty, figures.price));
   const card =
     target === 'new'
       ? {new_material: {name, unit, is_consumable: consumable}}
       : {material_id: target};
-  return {...card, ...figures, written_unit: unitOf(line), written_name};
+  return {...card, ...figures, written_unit: unitOf(line), written_name, pack};
 }
 
 /** A paper may name nothing but a drill, which makes no purchase. */

@@ -39,6 +39,8 @@ export interface PurchaseLine {
   price: Money;
   /** In which the quantity counts, where nobody has counted it in the unit of the card. */
   written_unit?: string;
+  /** What each of its packs holds, where those were printed. */
+  pack?: Quantity | null;
   /** As its paper names it: «Дюбель-хомут (100шт)» tells what the card's name doesn't. */
   written_name?: string;
   /** In a new version of a purchase: what its line remembers of its card. */

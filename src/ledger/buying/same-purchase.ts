@@ -20,6 +20,8 @@ export interface BoughtMaterial {
   key: string;
   qty: Quantity;
   amount: Money;
+  /** How many packs that is, where it was printed so. */
+  packs?: Quantity;
 }
 
 /** What is compared of a purchase, whether it stands in the books or is to be entered. */
@@ -44,7 +46,9 @@ export const materialKey = ({material_id, new_material}: PurchaseLine): string =
 
 export const boughtMaterials = (lines: readonly PurchaseLine[]): BoughtMaterial[] =>
   [...groupBy(lines, materialKey)].map(([key, same]) => {
-    return {key, qty: totalQty(same), amount: amountOf(same)};
+    const [{pack}] = same;
+    const qty = totalQty(same);
+    return {key, qty, amount: amountOf(same), ...(pack && {packs: roundQty(qty / pack)})};
   });
 
 const DELIVERY_DAYS = 3;
@@ -69,8 +73,11 @@ export const isOfOneSum = (told: BoughtMaterial, printed: BoughtMaterial): boole
 
 /** «Кабель» is printed as «ВВГнг 3х2,5», and known by its figures. */
 export const isPrintedAs = (told: BoughtMaterial, printed: BoughtMaterial): boolean =>
-  isAboutSame(told.qty, printed.qty) &&
-  (told.amount === 0 || isAboutSame(told.amount / told.qty, printed.amount / printed.qty));
+  [printed.qty, printed.packs ?? 0].some(
+    qty =>
+      isAboutSame(told.qty, qty) &&
+      (told.amount === 0 || isAboutSame(told.amount / told.qty, printed.amount / qty)),
+  );
 
 export const holdsAll = (whole: Bought, part: Bought) =>
   part.materials.every(one =>
