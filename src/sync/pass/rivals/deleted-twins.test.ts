@@ -127,11 +127,6 @@ describe.each(['outputs', 'purchases', 'writeoffs', 'stock_moves', 'cash_ops'] a
   },
 );
 
-test.each<[string, (days: readonly string[]) => (device: Device, at: number) => () => void]>([])(
-  'x',
-  () => undefined,
-);
-
 test('a corrected work is not taken for a deleted one', async () => {
   const {books, desk, devices, kinds, done, sync} = await openTwins();
   const [first, second] = devices.map(device => kinds.outputs.enter(device));

@@ -8,6 +8,7 @@ import {standing} from '#/ledger/trash/versions';
 import type {Entity} from '#/server/formats/team-records';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 import {untoldDeletions} from '#/sync/pass/versions';
+import {keepLinesOfTwo} from './deleted-lines';
 import {KINDS} from './rival-versions';
 
 const linesOf = (table: string, link: string, what: string) => `(
@@ -50,12 +51,14 @@ export function keepOneOfTwo(
 ): void {
   const ours = untoldDeletions(tx, entity).filter(id => !changed.has(id));
   if (ours.length === 0) return;
-  for (const [id, isGone] of changed) {
-    if (!isGone || standing(tx, KINDS[entity]!, [id]).length > 0) continue;
+  const theirs = [...changed].flatMap(([id, isGone]) => (isGone ? id : []));
+  for (const id of theirs) {
+    if (standing(tx, KINDS[entity]!, [id]).length > 0) continue;
     const [line] = tx.values<[string]>(trashOfTwin(entity, id, ours));
     // Its object or material may be gone by now.
     if (line) ifAllowed(tx, one => restoreFromTrash(one, line[0], deps));
   }
+  keepLinesOfTwo(tx, entity, {ours, theirs}, deps);
 }
 
 /** Where this device's trash has one of `ours` that says the same, and none of them stands. */
