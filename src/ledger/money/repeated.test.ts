@@ -405,6 +405,22 @@ it('tells what to undo where more was used than one of two purchases has brought
   ]);
 });
 
+it.each<[string, {sums?: number[]; days?: string[]; isAlone?: boolean}, boolean]>([
+  ['its parts', {}, true],
+  ['other sums', {sums: [18_480_00, 6_660_00, 11_000_00]}, false],
+  ['parts of another day', {days: [DAY, '2026-03-09', DAY]}, false],
+  ['its parts, by one device', {isAlone: true}, false],
+])(
+  'names a transfer for two bills that stands there as a whole beside %s',
+  (_, {sums = [18_480_00, 6_660_00, 11_820_00], days = [], isAlone = false}, isNamed) => {
+    const {db, pay} = openPaid();
+    if (!isAlone) db.update(teamState).set({other_device: 1}).run();
+    const [id] = sums.map((amount, i) => pay({amount, op_date: days[i] ?? DAY}));
+    const named = {times: 2, amount: sums[0], target: {screen: 'payment', id}};
+    expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
+  },
+);
+
 it.each<[string, {days: number[]; rooms?: [string, string]; isAlone?: boolean}, boolean]>([
   ['the day before', {days: [20, 21]}, true],
   ['the day before, as told by one device', {days: [20, 21], isAlone: true}, false],

@@ -319,7 +319,7 @@ export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry
     !objectId || object_id === objectId;
   const paid = all.filter(isMeant);
   const ofDay = [...repeatedOps(paid), ...paidOnTwoObjects(db, all).filter(isMeant)];
-  return hadOtherDevice(db) ? [...ofDay, ...paidOtherwise(db, paid)] : ofDay;
+  return hadOtherDevice(db) ? [...ofDay, ...paidOtherwise(db, paid), ...paidInParts(paid)] : ofDay;
 }
 
 /** One payment that first went to the wrong object, or that two devices have entered on different ones. */
@@ -360,6 +360,18 @@ function paidOtherwise(db: Database, paid: readonly OpByHand[]): RepeatedEntry[]
     if (!isOne || isOtherAddress(told, exact) || mayComeAgain(db, object_id!, amount, 0)) return [];
     const how = isRounded ? {also: `без округления: ${formatRub(exact.amount)}`} : {firstDate};
     return {...repeatedAs(told, both), date, ...how};
+  });
+}
+
+/** One transfer for several bills, which one device has entered as a whole and another one bill by bill. */
+function paidInParts(paid: readonly OpByHand[]): RepeatedEntry[] {
+  const ofDays = groupBy(paid, ({object_id, op_date}) => [object_id, op_date].join());
+  return [...ofDays.values()].flatMap(ofDay => {
+    const [whole, ...parts] = [...ofDay].sort((a, b) => b.amount - a.amount);
+    const sums = parts.map(({amount}) => amount);
+    if (!whole || parts.length < 2 || sumKopecks(sums) !== whole.amount) return [];
+    const also = `частями: ${sums.map(formatRub).join(' и ')}`;
+    return {...repeatedAs(whole, ofDay), times: 2, also};
   });
 }
 
