@@ -401,6 +401,51 @@ test.each<[string, ToldSum, boolean]>([
   expect(entry!.waiting?.id).toBe(isKnown ? id : undefined);
 });
 
+test.each([
+  ['for two objects', ['на Пушкина', 'на Гоголя'], 1300_00, 0],
+  ['for two objects, the second one first', ['на Пушкина', 'на Гоголя'], 1300_00, 1],
+  ['for two objects without a sum', ['на Пушкина', 'на Гоголя'], null, 0],
+  ['twice for one object', ['на Пушкина', 'на Пушкина'], 1300_00, 0],
+  ['twice for one object, the second one first', ['на Пушкина', 'на Пушкина'], 1300_00, 1],
+])('as much that was bought %s is two purchases', (_, sites, sum, first) => {
+  const {db, deps, object, material} = openBooks();
+  const [here, there] = ['Пушкина 22', 'Гоголя 5'].map(name => object(name));
+  const pipe = {name: 'Гофра', material_match: material({name: 'Гофра'})};
+  const items = [{...pipe, qty: 100, unit: 'м', amount: sum ?? 0}];
+  const bought = sites.map((site, at) => ({words: `гофры бухту ${site}, ${at}`, sum, site, items}));
+  const told = answered({bought});
+  const left = (changed = {}) =>
+    toldMoney(db, told, 'bought', {day: DAY, objectId: here!}, changed).map(
+      ({words, entered, like, waiting}) => [words, (entered ?? like ?? waiting)?.id],
+    );
+  const [one, other] = [bought[first]!, bought[1 - first]!];
+  const place = {object_id: one.site === sites[0] ? here! : there!, date: DAY};
+  const read = boughtApart(db, {created_at: deps.now(), result_json: null}, one, place, deps);
+  expect(left()).toContainEqual([one.words, read.id]);
+  expect(left()).toContainEqual([other.words, undefined]);
+  const wentToEnter = {[`bought ${first}`]: deps.now()};
+  deps.at('2026-03-10T20:00:00.000Z');
+  const lines = [{material_id: pipe.material_match, qty: 100, price: 13_00}];
+  const purchase = {doc_date: DAY, object_id: place.object_id, items: lines};
+  createManualPurchase(db, {...purchase, llm_raw: read.result_json}, deps);
+  discardJob(db, read.id, deps);
+  expect(left({wentToEnter})).toEqual([[other.words, undefined]]);
+});
+
+test.each<[string | null, 'entered' | 'like']>([
+  ['на Пушкина', 'entered'],
+  ['Арсену', 'like'],
+  [null, 'entered'],
+])('what stands on one object was told for %s: %s', (site, is) => {
+  const {db, object, material, buy} = openBooks();
+  const here = object('Пушкина 22');
+  object('Магазин', {customer_name: 'Арсен'});
+  const id = buy(material({name: 'Гофра'}), 100, 13_00, here, {doc_date: DAY});
+  const bought = [{words: 'гофры бухту взял', sum: 1300_00, site}];
+  const at = {day: DAY, objectId: here};
+  expect(toldMoney(db, answered({bought}), 'bought', at, {})).toMatchObject([{[is]: {id}}]);
+});
+
 test('gloves that were bought are known by the expense that their receipt has left', () => {
   const {db, deps} = openBooks();
   const told = (words: string, wentToEnter = {}) =>

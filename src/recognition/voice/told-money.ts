@@ -195,16 +195,29 @@ function isSpentOn({words, sum, items = []}: ToldSum, {names, cards}: Goods): bo
   return [named, known].some(goods => goods.includes(true) && (sum || !goods.includes(false)));
 }
 
+/** The purchase was read from one of these tellings. */
+function isBoughtIn(db: Database, words: readonly string[], {purchase_id}: Entered): boolean {
+  const {id, llm_raw} = purchases;
+  const read = sql`iif(json_valid(${llm_raw}), ${llm_raw} ->> '$.transcript', NULL)`;
+  return hasAny(db, purchases, and(eq(id, purchase_id ?? ''), isOneOf(read, words)));
+}
+
 /** «Труба была не Виктору, а Тамаре» is no purchase of its own. */
 const isAmended = ({items = []}: ToldSum): boolean => items.some(line => line.is_correction);
 
 /** Its receipt was photographed, or told by itself, and isn't booked yet. */
-function waitingPurchase(db: Database, told: ToldSum, days: readonly string[]): Job | undefined {
+function waitingPurchase(
+  db: Database,
+  told: ToldSum,
+  days: readonly string[],
+  besides: readonly string[],
+): Job | undefined {
   return listJobs(db, ['done']).find(job => {
     const isNear = days.some(day => [day, ...daysBeside(day)].includes(capturedOn(job)));
     const isRead = isNear && job.kind !== 'voice_output';
     const {data} = isRead ? ReceiptResultSchema.safeParse(jobResult(job)) : {};
     if (!data) return false;
+    if (data.transcript && besides.includes(data.transcript)) return false;
     // It was opened from there, with his words.
     const isSame = data.transcript === told.words;
     if (told.is_return || isAmended(told)) return isSame;
@@ -294,6 +307,11 @@ export function toldMoney(
     sums_elsewhere.some(
       ({sum, object_id}) => object_id === found.object_id && isAboutSum(sum, one.sum ?? 0),
     );
+  // Two coils for two customers cost the same.
+  const toldBesides = (one: ToldSum) =>
+    said.map(({words}) => words).filter(words => words !== one.words);
+  const isMisplaced = (one: ToldSum, {object_id}: Entered) =>
+    Boolean(one.site && object_id) && siteOfMoney(db, told, one, {id: objectId})?.id !== object_id;
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
@@ -302,7 +320,7 @@ export function toldMoney(
       if (crew) return isPayoutTo(db, crew, found);
       const isSpent = told === 'bought' || one.is_expense;
       return isSpent
-        ? isSpentOn(one, spentOn(db, found))
+        ? !isMisplaced(one, found) && isSpentOn(one, spentOn(db, found))
         : isPaidBy(db, one, objectId, sites, found.object_id);
     };
     // Others pay the same round sum, and his own may not be in the books yet.
@@ -312,7 +330,7 @@ export function toldMoney(
     const [first] = daysOf(one)
       .flatMap(at => read(db, {...one, day: at, days, isWrong}))
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
-      .filter(found => !isElsewhere(one, found))
+      .filter(found => !isElsewhere(one, found) && !isBoughtIn(db, toldBesides(one), found))
       .map(found => ({found, isSure: isSure(found)}))
       .filter(({found, isSure}) => isSure || (isWrong ? mayBeWrong(found) : mayBeHis(one, found)))
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
@@ -361,7 +379,9 @@ export function toldMoney(
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : moved;
     const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);
-    const waiting = isNew ? waitingPurchase(db, {...rest, sum}, daysOf(rest)) : undefined;
+    const waiting = isNew
+      ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest))
+      : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
     return {...rest, sum, was_sum, key, entered, like, corrects, waiting, own, crew};
   });
