@@ -1,7 +1,7 @@
 import {useCallback, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {formatRub, parseRuDate} from '#/domain';
+import {bookDay, formatRub, parseRuDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {pricesBefore} from '#/ledger/output/recorded-price';
@@ -24,6 +24,7 @@ import {addTypedWork} from './add-work';
 import type {OutputState} from './output-state';
 import {
   atListedPrice,
+  ofToday,
   pickWork,
   unpickWork,
   withAddedWork,
@@ -89,7 +90,7 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
   const remove = useCallback(
     (id: string) => {
       changeWorks(old => unpickWork(old, id));
-      change(old => withoutAddedWork(old, id));
+      change(old => ofToday(withoutAddedWork(old, id), bookDay(new Date())));
     },
     [change, changeWorks],
   );

@@ -12,8 +12,10 @@ import {
   draftOf,
   editedOutput,
   newOutput,
+  ofToday,
   pickWork,
   outputInput,
+  unpickWork,
   withTypedWriteoff,
 } from './output-state';
 import type {PickedWorks, Volumes} from './output-works';
@@ -64,6 +66,18 @@ describe('a new output', () => {
     const state = newOutput('house', DRAFT, TODAY);
     expect(state).toMatchObject({draftSavedAt: saved_at, entry: {date: '08.03.2026'}});
     expect(draftOf(state.entry)).toEqual(content);
+  });
+
+  it('is of today once the last work of an older draft is gone', () => {
+    const old = newOutput('house', {...DRAFT, picked: []}, TODAY);
+    expect(ofToday(old, TODAY)).toBe(old);
+    const emptied = changeWorks(
+      old,
+      works => unpickWork(works, 'cable'),
+      () => new Map(),
+    );
+    expect(ofToday(emptied, '2026-03-08').entry).toBe(emptied.entry);
+    expect(ofToday(emptied, TODAY).entry).toMatchObject({date: '10.03.2026', note: ''});
   });
 
   it('leaves everything of one object behind for another', () => {

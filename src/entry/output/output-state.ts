@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {countsAs, formatDate, parseRuDate, qtyOn, summedQty} from '#/domain';
+import {bookDay, countsAs, formatDate, parseRuDate, qtyOn, summedQty} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import {EMPTY_DRAFT} from '#/ledger/output/output-drafts';
 import {isByNorm} from '#/ledger/output/corrected-material';
@@ -140,6 +140,14 @@ export function chooseObject(
 
 export function startOver(state: OutputState, today: string): OutputState {
   return {...state, draftSavedAt: null, entry: emptyEntry(formatDate(today))};
+}
+
+/** The day and room of a draft go with its last work: what is entered then is of today. */
+export function ofToday(state: OutputState, today: string): OutputState {
+  const {draftSavedAt: savedAt, entry} = state;
+  const isLeft = entry.picked.length > 0 || Object.values(entry.qty).some(text => text.trim());
+  if (isLeft || savedAt === null || bookDay(savedAt) === today) return state;
+  return {...state, entry: {...entry, date: formatDate(today), note: ''}};
 }
 
 export function draftOf({
