@@ -94,8 +94,9 @@ function withLeftOutNow(
     const left = stands!.get(line) ?? 0;
     // Its receipt may have come since.
     const priced = {...line, price_fact: line.price_fact || (prices.get(placeKey(line)) ?? 0)};
-    // A typed quantity may be more than was left out.
-    if (line.is_adjusted && left >= (stood!.get(line) ?? 0)) return priced;
+    // A typed quantity may be more than was left out, and what has no price was in no record.
+    const isKept = line.is_adjusted && (left > 0 || priced.price_fact === 0);
+    if (isKept && left >= (stood!.get(line) ?? 0)) return priced;
     return left > 0 ? {...priced, qty_billed: left} : [];
   });
 }

@@ -282,6 +282,16 @@ it('more than was left out, as typed, comes down to a lower measure at once', ()
   expect(changedReports(db, site)).toMatchObject([{id: second}]);
 });
 
+it('a room that its first bill charges after all is in no other, whatever was typed there', () => {
+  const {db, site, bill, withRooms, sendFirst} = openWaitingRooms();
+  const inPart = withRooms().map(line =>
+    line.qty_fact === 0 && line.zone === 'Спальня' ? markAdjusted({...line, qty_billed: 20}) : line,
+  );
+  const second = bill(SECOND, inPart);
+  sendFirst(startLines(db, site, FIRST).map(line => ({...line, qty_billed: line.qty_fact})));
+  expect(changedReports(db, site)).toMatchObject([{id: second, now: 13_300_00}]);
+});
+
 it('the rest of a room that was billed in two parts is no rounding once it has become small', () => {
   const {db, site, bill, sendFirst, correct, left, offered} = openWaitingRooms();
   const inPart = startLines(db, site, FIRST).map(line =>
