@@ -6,6 +6,7 @@ import {EarlierTelling} from '#/recognition/jobs/EarlierTelling';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Warning} from '#/ui/kit/Text';
+import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Correction} from './corrected-purchase';
 import {begunAt, boughtFirst, correctionOf, isCorrected, returnedOn} from './corrected-purchase';
@@ -24,7 +25,11 @@ type CorrectedLineProps = {
 export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedLineProps) {
   const db = useWorkspaceDb();
   const unit = material?.unit ?? line.unit;
-  const [found] = useDbQuery(() => correctionOf(db, line, unit, day), [db, line, unit, day]);
+  const deleting = usePendingDelete();
+  const [found] = useDbQuery(
+    () => correctionOf(db, line, unit, day),
+    [db, line, unit, day, deleting],
+  );
   const [earlier] = useDbQuery(() => boughtFirst(db, line), [db, line]);
   const [names] = useDbQuery(() => objectNames(db), [db]);
   const [returned] = useDbQuery(() => returnedOn(db, line, day), [db, line, day]);

@@ -20,6 +20,7 @@ import type {RowScroller} from '#/ui/kit/LongScreen';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
+import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -113,9 +114,10 @@ function FilledReceipt({
       })),
     [change],
   );
+  const deleting = usePendingDelete();
   const [corrections] = useDbQuery(
     () => openCorrections(db, lines, materials, opened.day),
-    [db, lines, materials, opened.day],
+    [db, lines, materials, opened.day, deleting],
   );
   const date = dateState(form.fields.date, typed => changeHead({date: typed}));
 

@@ -13,6 +13,7 @@ import type {JobContext} from '#/ledger/jobs/jobs';
 import {addReadJob, discardJob} from '#/ledger/jobs/jobs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {purchaseLines, purchaseTotal, withoutReturned} from '#/entry/purchase/purchase-form';
+import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
 import {openForm} from '#/widgets/forms/form-state';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {
@@ -280,9 +281,12 @@ test('what one purchase lacks of the goods that went back is taken off the next'
   expect(first).toMatchObject({day: '2026-03-05', was: 30, is: 0, left: 40});
   const begun = begunAt(first, back, 'кг');
   expect(find(begun)).toMatchObject({purchase: first.purchase, is: 0});
-  deletePurchase(db, first.purchase, deps);
+  const remove = () => deletePurchase(db, first.purchase, deps);
+  deleteWithUndo(`purchase-${first.purchase}`, '', remove, () => {});
   const second = find(begun)!;
   expect(second).toMatchObject({day: '2026-03-02', was: 60, is: 20, left: 0});
+  flushPendingDelete();
+  expect(find(begun)).toEqual(second);
   const going = begunAt(second, begun, 'кг');
   expect([begun, going].map(waiting)).toEqual([1, 1]);
   const items = [{material_id: card.id, qty: 20, price: 20_00}];

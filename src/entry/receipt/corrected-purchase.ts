@@ -18,6 +18,7 @@ import {standing} from '#/ledger/trash/versions';
 import {countedPack} from '#/recognition/bought-pack';
 import {boughtBefore} from '#/recognition/voice/told-earlier';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
+import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {ReceiptLine} from './receipt-lines';
 import {unitOf} from './receipt-lines';
 
@@ -78,7 +79,8 @@ function purchasesWith(db: Database, material: string, isReturn = false): Bought
     )
     .groupBy(id)
     .orderBy(asc(doc_date), asc(created_at))
-    .all();
+    .all()
+    .filter(one => !isBeingDeleted(one.purchase));
 }
 
 /** All that one place got on one day. */

@@ -32,7 +32,7 @@ import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
 import {cardMeant} from '#/recognition/matching';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
-import {pendingDelete} from '#/ui/undo/pending-delete';
+import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {
   atPricesNow,
@@ -169,8 +169,7 @@ export function isCorrected(db: Database, {isRecorded = false, corrects}: VoiceL
   // An edit puts another record in the place of the old one.
   const isGone = (table: typeof outputs | typeof writeoffs) =>
     hasAny(db, table, and(eq(table.id, record), isNotNull(table.deleted_at)));
-  const isGoing = pendingDelete()?.key.endsWith(record) ?? false;
-  if (isGoing || isGone(writeoffs)) return true;
+  if (isBeingDeleted(record) || isGone(writeoffs)) return true;
   if (!isGone(outputs)) return false;
   const {id, object_id, work_date, note} = outputs;
   const now = db.select({object_id, work_date, note}).from(outputs);

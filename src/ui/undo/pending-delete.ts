@@ -54,3 +54,5 @@ export function deleteWithUndo(
 export function pendingDelete(): PendingDelete | null {
   return waiting?.shown ?? null;
 }
+
+export const isBeingDeleted = (id: string): boolean => waiting?.shown.key.endsWith(id) ?? false;
