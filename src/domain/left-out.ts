@@ -3,7 +3,7 @@ import {isAboutSame, roundQty} from './quantity';
 import {isFromEarlier, lineTitle} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {markupBase} from './report-lines-markup';
-import {placeKey} from './report-lines-typed';
+import {placeKey, positionKey} from './report-lines-typed';
 
 // A room that isn't finished is left out of a bill, and charged in a later one, by lines of which the days of that one
 // have no record.
@@ -38,26 +38,31 @@ export function chargedOf(left: readonly ReportLine[], later: readonly ReportLin
     ({qty_fact, qty_billed}) => qty_billed > qty_fact && !isAboutSame(qty_billed, qty_fact),
   );
   const beyond = ({qty_billed, qty_fact}: ReportLine) => roundQty(qty_billed - qty_fact);
+  const isPosition = (charge: ReportLine, line: ReportLine) =>
+    positionKey(charge) === positionKey(line);
   // Of the paint of two rooms, that of the one with just as much.
   const isVery = (charge: ReportLine, line: ReportLine) =>
-    isSamePlace(charge, line) && beyond(charge) === line.qty_billed;
+    isPosition(charge, line) && beyond(charge) === line.qty_billed;
   const isElsewhere = (charge: ReportLine, line: ReportLine) =>
     isSameWork(charge, line) && !left.some(other => isSamePlace(charge, other));
   // Nobody has typed how much: it is all that was left out of its room.
   const isWhole = (charge: ReportLine) =>
     isFromEarlier(charge) && !charge.is_adjusted && Boolean(charge.zone);
-  for (const isMeant of [isVery, isSamePlace, isElsewhere]) {
+
+  function take(isMeant: typeof isVery, mostOf = beyond): void {
     for (const charge of charges) {
       for (const [i, line] of left.entries()) {
         const before = by.get(charge) ?? 0;
-        const isAll = isWhole(charge) && isSamePlace(charge, line);
-        const most = isAll ? Infinity : roundQty(beyond(charge) - before);
-        const part = Math.min(rest[i]!, most);
+        const part = Math.min(rest[i]!, roundQty(mostOf(charge) - before));
         if (!(part > 0) || !isMeant(charge, line)) continue;
         by.set(charge, roundQty(before + part));
         rest[i] = roundQty(rest[i]! - part);
       }
     }
+  }
+  for (const isMeant of [isVery, isPosition, isSamePlace, isElsewhere]) take(isMeant);
+  for (const isMeant of [isPosition, isSamePlace]) {
+    take(isMeant, charge => (isWhole(charge) ? Infinity : 0));
   }
   return {by, rest};
 }

@@ -368,3 +368,10 @@ it('an earlier room stays in the bill when later work there turns out to be of a
   expect(billedAnew(db, liveReport(db, second))).toBe(63_700_00);
   expect(offered(THIRD)).toEqual([]);
 });
+
+it.each([38, 39])('a room that was done at two prices is charged at both: %s', measure => {
+  const [room] = openWaitingRooms().left(SECOND);
+  const dearer = {...room!, price_fact: 700_00, price_billed: 700_00};
+  const {by} = chargedOf([room!, {...dearer, qty_billed: measure}], [room!, dearer]);
+  expect([...by.values()]).toEqual([room!.qty_billed, measure]);
+});
