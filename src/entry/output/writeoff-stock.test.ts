@@ -240,14 +240,18 @@ it('opens a record as it was entered, with the material taken instead and withou
   expect(leftOut(db, copy, volumes(90, 10))).toEqual({[clip]: 180});
 });
 
-it('takes what work of the right volume would have taken, once a digit too many is gone', () => {
+it.each([
+  ['takes what that of the right volume would have', 0, 58, [350, 340, 35], [0, 0, 1]],
+  ['keeps what it has used, though half as much of another lies there', 35, 15, [35, 30], [0, 0]],
+])('corrected work %s', (_, own, other, volumes, expected) => {
   const {db, deps, object, material, buy} = openBooks();
   const house = object();
   const [thin, thick] = ['Кабель 3х1,5', 'Кабель 3х2,5'].map(name => material({name}));
   const line = addObjectWork(db, house, {name: 'Прокладка', unit: 'м', price: 9000}, deps);
   const {work_type_id} = objectWorksByIds(db, [line])[0]!;
   upsertNorm(db, {work_type_id, material_id: thin!, qty_per_unit: 1}, deps);
-  buy(thick!, 58, 7000, house);
+  if (own > 0) buy(thin!, own, 5000);
+  buy(thick!, other, 7000, house);
   const cards = new Map(listMaterials(db).map(card => [card.id, card]));
   const taken = (opened: OpenedOutput, qty: number) => {
     const state = {objectId: house, entry: opened.start.entry};
@@ -257,12 +261,12 @@ it('takes what work of the right volume would have taken, once a digit too many 
   const work = {
     object_id: house,
     work_date: '2026-03-10',
-    items: [{object_work_id: line, qty: 350}],
+    items: [{object_work_id: line, qty: volumes[0]!}],
   };
-  const writeoffs = [{material_id: thin!, qty: 350}];
+  const writeoffs = [{material_id: thin!, qty: volumes[0]!}];
   const editId = createOutput(db, {...work, writeoffs}, deps);
   const edit = openOutput(db, {editId}, '2026-03-12')!;
-  expect([350, 340, 35].map(qty => taken(edit, qty))).toEqual([[thin], [thin], [thick]]);
+  expect(volumes.map(qty => taken(edit, qty))).toEqual(expected.map(at => [[thin, thick][at]]));
 });
 
 it('repeats an output at another volume without what the first had left out', () => {

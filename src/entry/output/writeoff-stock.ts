@@ -73,7 +73,10 @@ export function formWriteoffs(
   return {norms, lines: writeoffLines(norms, entry.extraWo), byHand};
 }
 
-/** What new work takes in place of what the norms propose, and corrected work where only its wrong volume needed more. */
+/**
+ * What new work takes in place of what the norms propose, and corrected work where only its wrong volume needed more
+ * than there was.
+ */
 function insteadOf(
   db: Database,
   {saved, edited}: OpenedOutput,
@@ -86,7 +89,14 @@ function insteadOf(
   if (!saved) return usual(proposals);
   if (!edited) return {};
   const before = usual(draftWriteoffs(db, edited.items));
-  return Object.fromEntries(Object.entries(usual(proposals)).filter(([id]) => !(id in before)));
+  const returned = returnedMaterial(edited.writeoffs, objectId, true);
+  const isThere = ({material_id: id, qty}: DraftWriteoff) =>
+    availableAt(db, id, objectId, returned.get(id)) >= qty;
+  const kept = new Set([
+    ...Object.keys(before),
+    ...proposals.filter(isThere).map(line => line.material_id),
+  ]);
+  return Object.fromEntries(Object.entries(usual(proposals)).filter(([id]) => !kept.has(id)));
 }
 
 /** By what the norms propose though there is none of it, what the user has added himself: both would be billed. */
