@@ -145,6 +145,28 @@ test.each<
   },
 );
 
+test.each<[string, {hour?: string; sacks?: number; isElsewhere?: boolean}, isOver: boolean]>([
+  ['before', {}, true],
+  ['after', {hour: '15'}, false],
+  ['before, as more sacks', {sacks: 6}, false],
+  ['before, for another place', {isElsewhere: true}, false],
+])('two sacks on a receipt are what was told %s', (_, told, isOver) => {
+  const {hour = '10', sacks = 2, isElsewhere = false} = told;
+  const {db, deps, object, material} = openBooks();
+  const [object_id, putty] = [object(), material({name: 'Шпаклёвка', unit: 'кг'})];
+  const line = {name: 'Шпаклёвка 20 кг', material_match: putty, unit: 'меш'};
+  const items = [receiptItem({...line, name: 'Шпаклёвка', qty: sacks, price: null})];
+  const context = {kind: 'voice_receipt', object_id, ctx: {today: DAY}} as const;
+  const at = (hour: string) => ({created_at: `${DAY}T${hour}:00:00.000Z`});
+  const said = addReadJob(db, at(hour), context, {...RECEIPT, items}, deps);
+  const read = {...RECEIPT, items: [receiptItem({...line, qty: 2, price: 700_00})]};
+  const place = isElsewhere ? null : object_id;
+  const receipt = addReadJob(db, at('12'), {...RECEIPT_JOB, object_id: place}, read, deps);
+  const {fields} = openForm(readReceipt(db, openJobReceipt(receipt)!), DAY)!;
+  postJobReceipt(db, receipt.id, receiptInput({...fields, docDate: DAY}, 'document'), deps);
+  expect(getJob(db, said.id)!.deleted_at !== null).toBe(isOver);
+});
+
 test('a purchase of which nothing was read stays once another receipt of its day is booked', () => {
   const {db, deps, object} = openBooks();
   const now = {created_at: deps.now()};

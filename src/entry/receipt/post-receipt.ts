@@ -14,10 +14,13 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import {namesThing} from '#/recognition/matching';
 import type {ReceiptItem} from '#/server/formats/receipts';
+import {readQty} from '#/ui/numbers/typed-numbers';
+import {openForm} from '#/widgets/forms/form-state';
 import {openCorrections} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import {openJobReceipt} from './open-receipt';
 import {makingSum} from './paid-sum';
+import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
 import {isCorrection, isRecounted, paidFor, paidForLine, takenLines, unitOf} from './receipt-lines';
 
@@ -132,7 +135,7 @@ export function postJobReceipt(
     const photo_uris = isVoice ? [] : files;
     const booked = {...input, source, photo_uris, llm_raw: job.result_json} as const;
     bookReceipt(tx, booked, deps);
-    if (!isVoice) closeTold(tx, input, deps);
+    if (!isVoice) closeTold(tx, input, job.created_at, deps);
     return isVoice || input.items.length === 0 ? files : [];
   };
   return confirmJob(db, jobId, write, deps);
@@ -141,7 +144,8 @@ export function postJobReceipt(
 /** What was told of the goods before their receipt was photographed is in the books with that. */
 function closeTold(
   tx: Database,
-  {doc_date, object_id, items}: PurchaseInput,
+  {doc_date, object_id = null, items}: PurchaseInput,
+  photographedAt: string,
   deps: ServiceDeps,
 ): void {
   const cards = mapById(listMaterials(tx));
@@ -151,20 +155,26 @@ function closeTold(
   // Another brand was bought than he had the card of.
   const isOf = ({name, material_match}: ReceiptItem, line: PurchaseLine) =>
     (material_match && material_match === line.material_id) || namesThing(name, printed(line));
-  const isBooked = ({day, objectId, isReturn, result: {total, items: told}}: OpenedReceipt) => {
-    const isOther = day !== doc_date || (object_id && object_id !== objectId);
+  const isBooked = (opened: OpenedReceipt) => {
+    const {day, objectId, isReturn, result} = opened;
+    const {total, items: told} = result;
+    const isOther = day !== doc_date || objectId !== object_id;
     // What it changes in another purchase is yet to be put right there.
     if (isOther || isReturn || told.some(one => one.is_correction)) return false;
     const lines = told.map(one => items.filter(line => isOf(one, line)));
     if (told.length === 0 || lines.some(({length}) => length === 0)) return false;
     const sum = total ?? sumKopecks(told.map(({amount}) => amount));
-    // Without a sum fewer sacks than he told are another purchase; a bucket is booked as its litres.
-    return sum
-      ? isAboutSame(sum, amountOf([...new Set(lines.flat())]))
-      : told.every(({qty}, at) => qty <= totalQty(lines[at]!));
+    if (sum) return isAboutSame(sum, amountOf([...new Set(lines.flat())]));
+    // Fewer sacks than he told are another purchase; a bucket is booked as its litres.
+    const {fields} = openForm(readReceipt(tx, opened), day)!;
+    return fields.lines.every(({qty}, at) => {
+      const {value} = readQty(qty);
+      return value !== null && value <= totalQty(lines[at]!);
+    });
   };
   for (const job of listJobs(tx, ['done'])) {
-    const told = job.kind === 'voice_receipt' && openJobReceipt(job);
+    const isBefore = job.kind === 'voice_receipt' && job.created_at <= photographedAt;
+    const told = isBefore && openJobReceipt(job);
     if (told && isBooked(told)) discardJob(tx, job.id, deps);
   }
 }
