@@ -217,6 +217,16 @@ test.each([
   expect(isUnknown).toBe(site === 'на дачу');
 });
 
+test('what is next is named as it was told, if nobody knows for whom it is', () => {
+  const {db, deps, object} = openBooks();
+  const context = {kind: 'voice_receipt', object_id: object('Лермонтова 7'), ctx: {}} as const;
+  const items = [SACKS, {...CANS, site: 'бабе Зине'}];
+  const job = addReadJob(db, {created_at: deps.now()}, context, {...RECEIPT, items}, deps);
+  sortTelling(db, job.id, deps);
+  const {warnings} = openJobReceipt(getJob(db, job.id))!.result;
+  expect(warnings).toEqual(['Дальше - купленное «бабе Зине».']);
+});
+
 test.each([
   ['на Лесную к Елене', ['Вы сказали «на Лесную к Елене». Проверьте, куда приход.']],
   ['на дачу', []],

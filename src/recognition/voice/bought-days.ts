@@ -78,11 +78,11 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
   });
   const isSorted = bought.every(({object_id, unknown}) => object_id === chosen && !unknown);
   if (isSorted && !told.items.some(({doc_date}) => doc_date)) return;
-  const inWords = ({object_id, doc_date}: (typeof bought)[number]) =>
-    inLine(
-      days.length > 1 && dayInWords(doc_date),
-      bought.length > days.length && (sites.find(({id}) => id === object_id)?.name ?? 'Склад'),
-    );
+  const inWords = ({object_id, unknown, doc_date}: (typeof bought)[number]) => {
+    const known = sites.find(({id}) => id === object_id)?.name ?? 'Склад';
+    const place = unknown ? `«${asSaid(unknown)}»` : known;
+    return inLine(days.length > 1 && dayInWords(doc_date), bought.length > days.length && place);
+  };
   const parts = bought.map(({object_id, unknown, doc_date, items}, index) => {
     const asked = unknown ? [askPlace(unknown)] : [];
     const later = bought.slice(index + 1).map(inWords);
