@@ -174,6 +174,22 @@ test('of two places that got as much on one day, the one that he names is correc
   }
 });
 
+test.each([
+  ['the day before is none of it', '2026-03-06', undefined],
+  ['that day may be misplaced', '2026-03-07', {was: 50, is: 100, isMisplaced: true}],
+])('of a coil that was wrong for one customer, what another one got %s', (_, doc_date, right) => {
+  const {db, material, object, buy} = openBooks();
+  const card = {id: material({name: 'Кабель', unit: 'м'}), name: 'Кабель', unit: 'м'};
+  const [shop, place] = [object(), object()];
+  buy(card.id, 50, 100_00, shop, {doc_date});
+  const item = receiptItem({material_match: card.id, unit: 'м', qty: 100, price: 97_00});
+  const [line] = receiptLines([item], [card], false);
+  const found = () => correctionOf(db, {...line!, corrects: {place}}, 'м', '2026-03-07');
+  expect(found() ?? undefined).toEqual(right && expect.objectContaining(right));
+  buy(card.id, 70, 100_00, null, {doc_date: '2026-03-06'});
+  expect(found()?.was).toBe(right?.was ?? 70);
+});
+
 test('a material that stands on two lines is corrected as a whole', () => {
   const {db, deps, material} = openBooks();
   const glue = material();

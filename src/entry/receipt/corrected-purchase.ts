@@ -204,7 +204,10 @@ export function correctionOf(
   };
   // Of equal parts for several objects it is the one that lies elsewhere.
   const astray = until.filter(one => isOfPlace && one.day === day && isElsewhere(one));
-  const last = astray.at(-1) ?? until.at(-1);
+  // It may have been another sort: what another customer got days ago is none of it.
+  const isOthers = (one: Bought) => one.place && one.day !== day && isElsewhere(one);
+  const likely = until.filter(one => isOfPlace || !isOthers(one));
+  const last = astray.at(-1) ?? likely.at(-1);
   if (named && countsAs(unitOf(line), unit)) {
     const old = roundQty(named * (line.perPack ?? 1));
     // What was bought in two parts, or booked twice, he tells as one.
