@@ -282,7 +282,10 @@ export class Intake {
     for (const id of boughtInstead(tx, [...this.boughtElsewhere])) {
       ifAllowed(tx, one => settlePlaces(one, id, this.deps));
     }
-    for (const [entity, changed] of this.changed) keepOneOfTwo(tx, entity, changed, this.deps);
+    const {deleted} = this.rivals;
+    for (const [entity, changed] of this.changed) {
+      keepOneOfTwo(tx, entity, {changed, deleted}, this.deps);
+    }
     trashDeletedWork(tx, this.changed.get('outputs')!, this.deps);
     followPrices(tx, this.newPrices, this.deps);
     if (this.hasBills) dropBilledDrafts(tx, this.deps);

@@ -1,7 +1,7 @@
 import {describe, expect, test} from 'vitest';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {createMove, deleteMove} from '#/ledger/stock/moves';
@@ -124,6 +124,33 @@ describe.each(['outputs', 'purchases', 'writeoffs', 'stock_moves', 'cash_ops'] a
       await sync(desk, books);
       expect(standing()).toEqual([0, 0]);
     });
+  },
+);
+
+test.each<[string, [number, number]]>([
+  ['phone', [0, 1]],
+  ['desk', [1, 0]],
+])(
+  'one payment stays where the one that the phone has corrected is deleted later on the desk, the %s sending first',
+  async (_, [first, second]) => {
+    const {books, desk, devices, kinds, sync, later} = await openTwins();
+    const {enter, remove} = kinds.cash_ops;
+    const [own, other] = devices.map(device => enter(device)) as [string, string];
+    await sync(books, desk, books);
+    remove(books.db, other, books.deps);
+    updateCashOp(books.db, own, {...getCashOp(books.db, own), note: 'На карту'}, books.deps);
+    later(7200);
+    desk.deps.at(books.deps.now());
+    remove(desk.db, own, desk.deps);
+    await sync(devices[first]!);
+    expect(await devices[second]!.sync()).toMatchObject({kind: 'conflict'});
+    for (const device of [devices[second]!, ...devices, ...devices]) {
+      expect(await device.sync(true)).toMatchObject(DONE);
+    }
+    for (const {db} of devices) {
+      const paid = "SELECT amount FROM cash_ops WHERE deleted_at IS NULL AND kind = 'in'";
+      expect(column(db, paid)).toEqual([900]);
+    }
   },
 );
 

@@ -9,6 +9,7 @@ import type {Entity} from '#/server/formats/team-records';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 import {untoldDeletions} from '#/sync/pass/versions';
 import {keepLinesOfTwo} from './deleted-lines';
+import type {RivalVersions} from './rival-versions';
 import {KINDS} from './rival-versions';
 
 const linesOf = (table: string, link: string, what: string) => `(
@@ -46,12 +47,14 @@ const SAYINGS: Partial<Record<Entity, [saying: string, day: string, apart: strin
 export function keepOneOfTwo(
   tx: Database,
   entity: Entity,
-  changed: ReadonlyMap<string, boolean>,
+  {changed, deleted}: {changed: ReadonlyMap<string, boolean>} & Pick<RivalVersions, 'deleted'>,
   deps: ServiceDeps,
 ): void {
-  const ours = untoldDeletions(tx, entity).filter(id => !changed.has(id));
+  const untold = untoldDeletions(tx, entity).filter(id => !changed.has(id));
+  const ours = [...untold, ...deleted.here];
   if (ours.length === 0) return;
-  const theirs = [...changed].flatMap(([id, isGone]) => (isGone ? id : []));
+  const gone = [...changed].flatMap(([id, isGone]) => (isGone ? id : []));
+  const theirs = [...gone, ...deleted.there];
   for (const id of theirs) {
     if (standing(tx, KINDS[entity]!, [id]).length > 0) continue;
     const [line] = tx.values<[string]>(trashOfTwin(entity, id, ours));
