@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
-import {billedOn} from '#/reports/lines/billed-on';
+import {billedOn} from '#/ledger/bills/billed-on';
 import type {StoredRecord} from './deletion';
 
 /** To be shown before a record that the customer has been sent a report of is changed or deleted. */

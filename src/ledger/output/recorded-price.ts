@@ -9,6 +9,7 @@ import type {Money, Period, Quantity, WorkUnit} from '#/domain';
 import {groupBy, isWithin, lineAmount, localDay, mapById, sumKopecks, totalQty} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {readReportsInForce} from '#/ledger/bills/billing';
+import {billedOn} from '#/ledger/bills/billed-on';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {asSaved, getOutputForEdit, updateOutput} from './output-edits';
@@ -62,28 +63,39 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
     objectIds.filter(id => !isBrigadeObject(db, id)),
   );
   return lines.map(line => {
-    const {object_id, work_date, recorded_at, work_type_id} = line;
-    const report = sent.find(one => one.objectId === object_id && isWithin(work_date, one));
+    const {output_id, object_id, work_date, recorded_at, work_type_id} = line;
+    const reportOf = (day: string | null) =>
+      sent.find(one => day && one.objectId === object_id && isWithin(day, one));
+    const ofDay = reportOf(work_date);
+    // To tell in which bill a room is takes longer than all else here.
+    const report =
+      ofDay && leavesOut(db, ofDay.id, work_type_id) ? reportOf(billedOn(db, output_id)) : ofDay;
     // What was recorded since for its days isn't in it.
     const isIn = report && recorded_at <= report.sentAt;
     return {...line, report: isIn && billsAt(db, report.id, work_type_id, price) ? report : null};
   });
 }
 
+const isOfWork = (reportId: string, workTypeId: string) =>
+  and(
+    eq(reportLines.report_id, reportId),
+    eq(reportLines.kind, 'work'),
+    or(isNull(reportLines.source_id), eq(reportLines.source_id, workTypeId)),
+  );
+
+const leavesOut = (db: Database, reportId: string, workTypeId: string): boolean =>
+  hasLive(db, reportLines, and(isOfWork(reportId, workTypeId), eq(reportLines.qty_billed, 0)));
+
 /**
  * A record that was corrected since says nothing of its bill, and a price typed there holds whatever becomes of
  * this one. A bill whose lines are still to come may hold it.
  */
 function billsAt(db: Database, reportId: string, workTypeId: string, price: Money): boolean {
-  const {report_id, kind, source_id, price_fact, price_overridden} = reportLines;
-  const ofReport = and(eq(report_id, reportId), eq(kind, 'work'));
-  const ofWork = or(isNull(source_id), eq(source_id, workTypeId));
+  const {report_id, kind, price_fact, price_overridden} = reportLines;
+  const isAtPrice = and(eq(price_fact, price), eq(price_overridden, false));
   return (
-    hasLive(
-      db,
-      reportLines,
-      and(ofReport, ofWork, eq(price_fact, price), eq(price_overridden, false)),
-    ) || !hasLive(db, reportLines, ofReport)
+    hasLive(db, reportLines, and(isOfWork(reportId, workTypeId), isAtPrice)) ||
+    !hasLive(db, reportLines, and(eq(report_id, reportId), eq(kind, 'work')))
   );
 }
 

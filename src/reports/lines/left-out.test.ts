@@ -11,13 +11,14 @@ import {
   markAdjusted,
   reportZones,
 } from '#/domain';
+import {billedOn} from '#/ledger/bills/billed-on';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {billedAtOldPrice, workAtOldPrice} from '#/ledger/output/recorded-price';
 import {createReport, liveReport, setReportSplitZones} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
-import {billedOn} from './billed-on';
 import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {getReportModel, workRows} from './period-model';
@@ -39,6 +40,10 @@ function openWaitingRooms(study = 36) {
     Object.entries(rooms).map(([note, qty]) => [note, work(plaster, qty, FIRST.from, {note})]),
   );
   const paint = priced('Покраска', 350_00, 'м²');
+  const atOldPrice = () => {
+    const change = {old_price: 600_00, price: 650_00};
+    return [workAtOldPrice, billedAtOldPrice].map(find => find(db, [plaster], change)?.qty);
+  };
   const painted = (qty: number, note: string) => work(paint, qty, SECOND.from, {note});
   const plastered = (qty: number, note: string) => work(plaster, qty, SECOND.from, {note});
   painted(38, 'Спальня');
@@ -74,6 +79,7 @@ function openWaitingRooms(study = 36) {
       const now = {...corrected, items: items.map(item => ({...item, qty}))};
       recorded.set(room, updateOutput(db, id, now, deps));
     },
+    atOldPrice,
     billedOn: (room: string) => billedOn(db, recorded.get(room)!),
     remove: (room: string) => {
       later();
@@ -215,6 +221,13 @@ it.each<[string, (rooms: Rooms) => void, revenue: number]>([
   rooms.bill(SECOND, rooms.withRooms());
   change(rooms);
   expect(getObjectFinance(rooms.db, rooms.site).billed).toBe(revenue);
+});
+
+it('a higher price is asked about where a room waits, and apart from that where it was billed', () => {
+  const {bill, withRooms, atOldPrice} = openWaitingRooms();
+  expect(atOldPrice()).toEqual([74, 30]);
+  bill(SECOND, withRooms());
+  expect(atOldPrice()).toEqual([undefined, 104]);
 });
 
 it('a room that was billed later is billed by the name that it has today', () => {

@@ -1,9 +1,9 @@
 import type {Database} from '#/db/database';
 import {asLeftOut, chargedOf, coveredByOwnLines, isWithin, roomInBill, workIn} from '#/domain';
-import {linesInRooms} from '#/ledger/bills/stored-lines';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {sentPeriods} from '#/reports/records/records';
+import {readReportsInForce} from './billing';
+import {linesInRooms} from './stored-lines';
 
 /**
  * A day of the bill that charges the work of this record: its own, or one of a later bill where that of its day has
@@ -13,7 +13,7 @@ export function billedOn(db: Database, outputId: string): string | null {
   const record = getOutputForEdit(db, outputId);
   if (!record) return null;
   const {object_id, work_date: day, note} = record.output;
-  const sent = sentPeriods(db, object_id);
+  const sent = readReportsInForce(db, [object_id]).sort((a, b) => (a.from < b.from ? -1 : 1));
   const ofDay = sent.find(bill => isWithin(day, bill));
   const lines = ofDay ? linesInRooms(db, object_id, ofDay) : [];
   const types = new Set(workTypes(db, record.items).values());
