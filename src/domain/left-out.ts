@@ -67,7 +67,7 @@ export function chargedOf(left: readonly ReportLine[], later: readonly ReportLin
   return {by, rest};
 }
 
-/** What none of the later lines charges; a quantity was perhaps only rounded. */
+/** What none of the later lines charges, at a price agreed for a part of it; a quantity was perhaps only rounded. */
 export function stillLeft<One extends {line: ReportLine}>(
   left: readonly One[],
   later: readonly ReportLine[],
@@ -78,7 +78,14 @@ export function stillLeft<One extends {line: ReportLine}>(
   );
   return left.flatMap((one, i) => {
     const {qty_billed: all} = one.line;
-    const isCharged = isAboutSame(all, roundQty(all - rest[i]!));
-    return isCharged ? [] : {...one, line: {...one.line, qty_billed: rest[i]!}};
+    if (isAboutSame(all, roundQty(all - rest[i]!))) return [];
+    // What was given away once is to be paid for the next time.
+    const isAgreed = ({price_overridden, price_billed}: ReportLine) =>
+      price_overridden && price_billed > 0;
+    const agreed = later.find(
+      charge => isFromEarlier(charge) && isAgreed(charge) && isSamePlace(charge, one.line),
+    );
+    const price = agreed && {price_billed: agreed.price_billed, price_overridden: true};
+    return {...one, line: {...one.line, ...price, qty_billed: rest[i]!}};
   });
 }

@@ -9,6 +9,7 @@ import {
   extraLine,
   factLines,
   markAdjusted,
+  overrideLinePrice,
   reportZones,
 } from '#/domain';
 import {billedOn} from '#/ledger/bills/billed-on';
@@ -303,6 +304,18 @@ it('a room that its first bill charges after all is in no other, whatever was ty
   const second = bill(SECOND, inPart);
   sendFirst(startLines(db, site, FIRST).map(line => ({...line, qty_billed: line.qty_fact})));
   expect(changedReports(db, site)).toMatchObject([{id: second, now: 13_300_00}]);
+});
+
+it('a price that was agreed for a part of a room holds for its rest', () => {
+  const {bill, withRooms, left} = openWaitingRooms();
+  const agreed = withRooms().map(line =>
+    line.qty_fact === 0 && line.zone === 'Спальня'
+      ? overrideLinePrice({...line, qty_billed: 20}, 500_00)
+      : line,
+  );
+  bill(SECOND, agreed);
+  const rest = {qty_billed: 18, price_billed: 500_00, price_overridden: true};
+  expect(left(THIRD)).toMatchObject([rest]);
 });
 
 it('the rest of a room that was billed in two parts is no rounding once it has become small', () => {
