@@ -25,11 +25,14 @@ export function hasOwnPrice({price_overridden, reusable}: ReportLine): boolean {
   return price_overridden === true || reusable === true;
 }
 
-/** The line of an earlier bill is adjusted by a typed quantity alone. */
-function atMarkup<Line extends ReportLine>(line: Line, percent: number): Line {
-  const priced = {...line, price_billed: markupPrice(markupBase(line), percent)};
+/** What was left out of an earlier bill is adjusted by a typed quantity alone. */
+function atPrice<Line extends ReportLine>(line: Line, price_billed: Money): Line {
+  const priced = {...line, price_billed};
   return isFromEarlier(line) ? priced : markAdjusted(priced);
 }
+
+const atMarkup = <Line extends ReportLine>(line: Line, percent: number): Line =>
+  atPrice(line, markupPrice(markupBase(line), percent));
 
 /** Prices the lines of one kind by the object's markup, but for those with a price of their own. */
 export function applySectionMarkup<Line extends ReportLine>(
@@ -76,7 +79,7 @@ export function billedMarkup(
 }
 
 export function overrideLinePrice<Line extends ReportLine>(line: Line, price: Money): Line {
-  return markAdjusted({...line, price_billed: price, price_overridden: true});
+  return atPrice({...line, price_overridden: true}, price);
 }
 
 /** Gives up the price typed by hand, where a markup can take its place. */

@@ -151,7 +151,11 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     }, []);
   const then = leftBy(taken => taken);
   // Making a bill anew takes long, and of most all was charged since. One charge may be of either week in a room.
-  const open = new Set(linesOf(then).map(placeKey));
+  // Of what a typed quantity was charged for, there may be more by now.
+  const typed = bills.flatMap(({lines}) =>
+    lines.filter(line => isFromEarlier(line) && line.is_adjusted),
+  );
+  const open = new Set([...linesOf(then), ...typed].map(placeKey));
   const isOpen = (line: ReportLine) => open.has(placeKey(line));
   const now = leftBy((taken, id) =>
     taken.some(isOpen) ? linesTakenOut(linesOfRecords(db, id), taken) : taken,

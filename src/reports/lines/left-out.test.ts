@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {expect, it} from 'vitest';
 import {reportLines} from '#/db/schema/records';
-import type {Period} from '#/domain';
+import type {Period, ReportLine} from '#/domain';
 import {
   applyReportLines,
   chargedOf,
@@ -401,3 +401,21 @@ it.each([38, 39])('a room that was done at two prices is charged at both: %s', m
   const {by} = chargedOf([room!, {...dearer, qty_billed: measure}], [room!, dearer]);
   expect([...by.values()]).toEqual([room!.qty_billed, measure]);
 });
+
+it.each<[string, (line: ReportLine) => ReportLine, now: number, [string, number][]]>([
+  ['price', line => overrideLinePrice(line, 650_00), 73_900_00, []],
+  ['quantity', line => markAdjusted({...line, qty_billed: 40}), 58_900_00, [['Спальня', 20]]],
+])(
+  'a room that was charged at a typed %s is charged for what it has grown',
+  (_, type, now, offered) => {
+    const {db, bill, withRooms, correct, ...rooms} = openWaitingRooms();
+    const isBedroom = ({zone, qty_fact}: ReportLine) => zone === 'Спальня' && qty_fact === 0;
+    const second = bill(
+      SECOND,
+      withRooms().map(line => (isBedroom(line) ? type(line) : line)),
+    );
+    correct('Спальня', {qty: 60});
+    expect(billedAnew(db, liveReport(db, second))).toBe(now);
+    expect(rooms.offered(THIRD)).toEqual(offered);
+  },
+);
