@@ -25,7 +25,7 @@ import {
   stillLeft,
   withCorrectedRecord,
 } from '#/domain';
-import {hasAgreedTo} from '#/ledger/bills/billing';
+import {hasAgreedTo, readReportsInForce} from '#/ledger/bills/billing';
 import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
@@ -39,7 +39,6 @@ import {
   periodOf,
   reportsOfDays,
   reportSplitZones,
-  sentPeriods,
 } from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
@@ -127,18 +126,28 @@ export interface LeftOut {
   ownLines: readonly ReportLine[];
 }
 
-/** What the bills before these days have left out, and none since has charged: a room that is finished by now. */
-export const leftOutBefore = (
+/** What the bills before these days have left out, and no other has charged: a room that is finished by now. */
+export function leftOutBefore(
   db: Database,
   objectId: string,
   period: Pick<Period, 'from'>,
-): LeftOut[] => leftOut(db, objectId, period).now;
+): LeftOut[] {
+  const later = billsInForce(db, objectId).filter(({from}) => from > period.from);
+  const charged = later.flatMap(bill => linesInRooms(db, objectId, bill));
+  return stillLeft(leftOut(db, objectId, period).now, charged);
+}
+
+/** The first first; of two that share days, as two devices have sent them, the later one. */
+const billsInForce = (db: Database, objectId: string): SentPeriod[] =>
+  readReportsInForce(db, [objectId])
+    .map(({id, from, to}) => ({id, from, to}))
+    .sort((a, b) => (a.from < b.from ? -1 : 1));
 
 const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);
 
 /** The same as those bills have it, and as their records do by now. */
 function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
-  const bills = sentPeriods(db, objectId)
+  const bills = billsInForce(db, objectId)
     .filter(({to}) => to < from)
     .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
   const leftBy = (read: (taken: ReportLine[], id: string) => ReportLine[]) =>

@@ -1,6 +1,6 @@
 import {eq} from 'drizzle-orm';
 import {expect, it} from 'vitest';
-import {reportLines} from '#/db/schema/records';
+import {reportLines, reports} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {
   applyReportLines,
@@ -419,3 +419,20 @@ it.each<[string, (line: ReportLine) => ReportLine, now: number, [string, number]
     expect(rooms.offered(THIRD)).toEqual(offered);
   },
 );
+
+it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
+  ['a bill of later days has it', ({bill, left}) => bill(THIRD, left(THIRD)), []],
+  [
+    'two devices have billed the same days',
+    ({db, bill, hall}) => {
+      const other = bill(THIRD, hall());
+      const ofFirst = {period_from: FIRST.from, period_to: FIRST.to};
+      db.update(reports).set(ofFirst).where(eq(reports.id, other)).run();
+    },
+    [['Кабинет', 36], ['Спальня', 38]], // prettier-ignore
+  ],
+])('a room is offered to one bill, once, where %s', (_, change, offered) => {
+  const rooms = openWaitingRooms();
+  change(rooms);
+  expect(rooms.offered(SECOND)).toEqual(offered);
+});
