@@ -14,7 +14,7 @@ import {addReadJob, discardJob} from '#/ledger/jobs/jobs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {purchaseLines, purchaseTotal, withoutReturned} from '#/entry/purchase/purchase-form';
 import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
-import {openForm} from '#/widgets/forms/form-state';
+import {followBooks, openForm} from '#/widgets/forms/form-state';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {
   begunAt,
@@ -428,6 +428,26 @@ test('the total of a day waits for the part of it that was told before', () => {
   expect(found()).toBeNull();
   buy(pipe, 50, 15_00, dacha, {doc_date: opened.day});
   expect(found()).toMatchObject({was: 50, is: 100});
+});
+
+test('the total of a day is bought once what was told before went to another customer', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [dacha, flat, pipe] = [object('Дача'), object(), material({name: 'Гофра'})];
+  const tell = (hour: string, object_id: string, more = {}) => {
+    deps.at(`2026-03-10T${hour}:00:00.000Z`);
+    const items = [receiptItem({name: 'Гофра', material_match: pipe, unit: 'м', qty: 50, ...more})];
+    const context = {kind: 'voice_receipt', object_id, ctx: {}} as const;
+    return addReadJob(db, {created_at: deps.now()}, context, {...RECEIPT, items}, deps);
+  };
+  const before = tell('09', flat);
+  const opened = openJobReceipt(tell('18', dacha, {is_total: true}))!;
+  const read = readReceipt(db, opened);
+  const form = openForm(read, opened.day)!;
+  const taken = () => takenLines(followBooks(db, form, read, opened.day).fields.lines).length;
+  expect(taken()).toBe(0);
+  buy(pipe, 50, 15_00, flat, {doc_date: opened.day});
+  discardJob(db, before.id, deps);
+  expect(taken()).toBe(1);
 });
 
 test('of what was bought for another object only that goes there, and not all of its receipt', () => {

@@ -144,6 +144,10 @@ export const boughtFirst = (db: Database, {target, name, corrects = {}}: Receipt
     ? boughtBefore(db, {name, material_match: target === 'new' ? null : target}, corrects.toldAt)
     : undefined;
 
+/** Whether a part of what he names as the total of the day stands there, or is to be booked first. */
+export const hasPart = (db: Database, line: ReceiptLine, day: string): boolean =>
+  Boolean(boughtFirst(db, line)) || boughtOfTotal(db, line, day, line.corrects?.place ?? null) > 0;
+
 /**
  * Of several purchases it means the one of the quantity he names; where he names none, or none that the card can
  * count, the last.

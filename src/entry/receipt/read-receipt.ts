@@ -10,10 +10,11 @@ import {boughtPacks} from '#/recognition/bought-pack';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
-import {boughtFirst, boughtOfTotal} from './corrected-purchase';
+import {hasPart} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {cardsByPrint} from './printed-names';
+import type {ReceiptLine} from './receipt-lines';
 import {receiptLines, withLiveTargets} from './receipt-lines';
 
 /** The fields as they are typed; the switch stands as the user left it, whether it is shown or not. */
@@ -48,9 +49,17 @@ export function readReceipt(
     const materials = nameableMaterials(db).map(card =>
       isInPacks(card) ? {...card, packs: boughtPacks(db, card.id)} : card,
     );
+    // What he had told before may have gone elsewhere, and is no part of this.
+    const isAlone = (line: ReceiptLine) =>
+      line.corrects?.isTotal &&
+      !line.corrects.purchase &&
+      materials.some(({id}) => id === line.target) &&
+      !hasPart(db, line, day);
     const onCardsNow = (fields: ReceiptFields, before: readonly ListedMaterial[]) => ({
       ...fields,
-      lines: withLiveTargets(fields.lines, materials, before),
+      lines: withLiveTargets(fields.lines, materials, before).map(line =>
+        isAlone(line) ? {...line, corrects: undefined} : line,
+      ),
     });
     if (filled) {
       const {opened, start} = filled;
@@ -75,10 +84,7 @@ export function readReceipt(
         const isPriced = amount > 0 || (from === 'voice' ? price : price !== null);
         const line = isPriced ? read : {...read, paid: null};
         const total = {isTotal: true, place, toldAt};
-        const hasPart =
-          is_total &&
-          (boughtFirst(db, {...line, corrects: total}) || boughtOfTotal(db, line, day, place) > 0);
-        const told = hasPart ? total : corrected;
+        const told = is_total && hasPart(db, {...line, corrects: total}, day) ? total : corrected;
         // The fiscal «чек коррекции» corrects nothing here.
         const corrects = isReturn
           ? {isReturn, place, toldAt}

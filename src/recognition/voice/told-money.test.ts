@@ -432,17 +432,19 @@ test.each([
   expect(left({wentToEnter})).toEqual([[other.words, undefined]]);
 });
 
-test.each<[string | null, 'entered' | 'like']>([
-  ['на Пушкина', 'entered'],
-  ['Арсену', 'like'],
-  [null, 'entered'],
-])('what stands on one object was told for %s: %s', (site, is) => {
+test.each<[string | null, 'Пушкина 22' | 'Магазин', 'entered' | 'like']>([
+  ['на Пушкина', 'Пушкина 22', 'entered'],
+  ['Арсену', 'Пушкина 22', 'like'],
+  [null, 'Пушкина 22', 'entered'],
+  ['на Пушкина', 'Магазин', 'entered'],
+  [null, 'Магазин', 'like'],
+])('what stands on one object was told for %s, with the work of «%s»: %s', (site, told, is) => {
   const {db, object, material, buy} = openBooks();
   const here = object('Пушкина 22');
-  object('Магазин', {customer_name: 'Арсен'});
+  const shop = object('Магазин', {customer_name: 'Арсен'});
   const id = buy(material({name: 'Гофра'}), 100, 13_00, here, {doc_date: DAY});
   const bought = [{words: 'гофры бухту взял', sum: 1300_00, site}];
-  const at = {day: DAY, objectId: here};
+  const at = {day: DAY, objectId: told === 'Магазин' ? shop : here};
   expect(toldMoney(db, answered({bought}), 'bought', at, {})).toMatchObject([{[is]: {id}}]);
 });
 

@@ -310,17 +310,19 @@ export function toldMoney(
   // Two coils for two customers cost the same.
   const toldBesides = (one: ToldSum) =>
     said.map(({words}) => words).filter(words => words !== one.words);
-  const isMisplaced = (one: ToldSum, {object_id}: Entered) =>
-    Boolean(one.site && object_id) && siteOfMoney(db, told, one, {id: objectId})?.id !== object_id;
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
+    // Who corrects a sum may have gone on to another object.
+    const isMisplaced = ({object_id}: Entered) =>
+      Boolean((one.site || !isWrong) && object_id) &&
+      siteOfMoney(db, told, one, {id: objectId})?.id !== object_id;
     const isSure = (found: Entered) => {
       if (crew) return isPayoutTo(db, crew, found);
       const isSpent = told === 'bought' || one.is_expense;
       return isSpent
-        ? !isMisplaced(one, found) && isSpentOn(one, spentOn(db, found))
+        ? !isMisplaced(found) && isSpentOn(one, spentOn(db, found))
         : isPaidBy(db, one, objectId, sites, found.object_id);
     };
     // Others pay the same round sum, and his own may not be in the books yet.
