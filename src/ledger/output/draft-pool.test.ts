@@ -1,4 +1,4 @@
-import {eq} from 'drizzle-orm';
+import {eq, sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {llmJobs} from '#/db/schema/records';
 import type {JobContext} from '#/ledger/jobs/jobs';
@@ -165,6 +165,18 @@ describe('unfinished work', () => {
     restoreFromTrash(db, line!.id, deps);
     expect([outputDraftPool(db), listTrash(db, deps)]).toEqual([[voice], []]);
   });
+});
+
+test('dictated work waits on the object that he named, whichever was chosen', () => {
+  const {db, site, object, dictated} = openDrafts();
+  const office = object('Офис на Лесной');
+  const id = dictated([{qty: 2, price: 600_00}]);
+  const waiting = () => [site, office].map(one => outputDraftPool(db, one).length);
+  expect(waiting()).toEqual([1, 0]);
+  const named = sql`json_set(${llmJobs.result_json}, '$.site', 'в офисе')`;
+  db.update(llmJobs).set({result_json: named}).where(eq(llmJobs.id, id)).run();
+  expect(waiting()).toEqual([0, 1]);
+  expect(outputDraftPool(db)).toMatchObject([{objectName: 'Офис на Лесной', total: 1200_00}]);
 });
 
 test.each([

@@ -10,10 +10,12 @@ import {
   inQuotes,
   kopecksToInput,
   lineAmount,
+  OBJECT_STATUSES,
   parseQty,
   parseRubles,
   plural,
   roundQty,
+  siteMeant,
   sumKopecks,
   toIsoDate,
 } from '#/domain';
@@ -27,7 +29,7 @@ import {
   namedDay,
 } from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
-import {getObject} from '#/ledger/objects/objects';
+import {getObject, listObjects} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {ManualOutputDraft} from './output-drafts';
 import {clearManualDraft, readDrafts} from './output-drafts';
@@ -167,24 +169,30 @@ export function outputDraftPool(
       ...manualDraftSummary(db, id, draft),
     };
   });
+  const sites = done.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
   const voice = done.flatMap(job => {
     const context = jobContext(job);
     if (context?.kind !== 'voice_output' || context.team || !context.object_id) return [];
-    const object = isWanted(context.object_id) ? getObject(db, context.object_id) : null;
-    if (!object) return [];
+    const chosen = getObject(db, context.object_id);
+    if (!chosen) return [];
+    // The draft asks about it, and its bill may go out before.
+    const object = siteMeant(toldSite(job), chosen, sites) ?? chosen;
+    if (!isWanted(object.id)) return [];
     return {
       kind: 'voice' as const,
       key: `voice:${job.id}`,
       ...placed(object, job.created_at),
       ...(context.unknown_site && {objectName: inQuotes(context.unknown_site)}),
       day: dictatedDay(job),
-      ...voiceDraftSummary(db, object.id, job),
+      ...voiceDraftSummary(db, chosen.id, job),
       jobId: job.id,
       started: job.draft_json !== null,
     };
   });
   return [...manual, ...voice].sort(newestFirst);
 }
+
+const toldSite = (job: Job) => VoiceOutputResultSchema.safeParse(jobResult(job)).data?.site;
 
 /** As the user has left it, or else as it was heard. */
 function dictatedDay(job: Job): string {
