@@ -101,6 +101,8 @@ export async function acceptProposal(
   syncNow: () => Promise<unknown>,
 ): Promise<OwnerRequest> {
   if (!request.object_id) throw new DomainError('Запись без объекта');
+  // Another device may have made the work already.
+  await syncNow();
   const acceptance = {
     owner_rev: request.owner_rev ?? 0,
     object_work_id: objectWorkFor(db, request.object_id, decision, deps),
@@ -108,7 +110,6 @@ export async function acceptProposal(
   };
   const accept = () => api.proposalAccept(space, request.id, proposal.id, acceptance);
 
-  await syncNow();
   try {
     return await accept();
   } catch (error) {

@@ -8,6 +8,7 @@ import {uuid5} from '#/sync/name-ids';
 import type {ProposalLine} from '#/server/formats/team/requests';
 import {expectRefused} from '../../../tests/books/books';
 import {tablesWrittenBy} from '../../../tests/sqlite';
+import {nextOwnerDevice, ownerDevice} from '../../../tests/team/owner-device';
 import {CHASING, openMemberBooks, SPACE, workingMember} from '../../../tests/team/member-books';
 import type {ProposalDecision} from './accept';
 import {acceptProposal, objectWorkFor, suggestTarget} from './accept';
@@ -141,6 +142,23 @@ describe('the owner', () => {
     await pass();
     expect(total(rows()[0]!.local_id!)).toBe(800_00);
     expect(lamps(listObjectPrice(db, site))).toMatchObject([{price: 400_00}]);
+  });
+
+  it('has one work where he accepts it on both devices', async () => {
+    const {owner, standIn, space, request, accept} = await proposed();
+    const tablet = await nextOwnerDevice(standIn, space);
+    await tablet.pass();
+    const phone = ownerDevice(owner, space);
+    await accept(phone.sync);
+    const [lamp] = openProposals(request) as [ProposalLine];
+    const {db: books, deps, sync} = tablet;
+    await acceptProposal(books, owner.team, space, request, lamp, NEW_LAMP, deps, sync);
+    await tablet.sync();
+    await phone.sync();
+    for (const {db} of [phone, tablet]) {
+      const listed = listObjectPrice(db, owner.house.id).filter(({name}) => name === 'Люстра');
+      expect(listed).toHaveLength(1);
+    }
   });
 
   it('mends a mistyped price in both price lists when he presses again', async () => {
