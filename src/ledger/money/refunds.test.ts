@@ -151,6 +151,20 @@ test('so is a digit too many in the sum of one of several bills, and the whole o
   expect(owedInstead(db, {...op, amount: 14_000_00})).toBeNull();
 });
 
+test('who pays all that he owes to the rouble has made no slip, though one of his bills is a tenth of it', () => {
+  const {db, report, object} = openOverpaid();
+  const object_id = object();
+  for (const [day, total_billed] of [
+    ['2026-03-10', 1_094_08],
+    ['2026-03-11', 10_256_06],
+  ] as const) {
+    report(object_id, [day, day], {total_billed, sent_at: `${day}T16:00:00.000Z`});
+  }
+  const op = {kind: 'in', category: 'customer_payment', op_date: '2026-03-12', object_id} as const;
+  const owed = [11_350_00, 10_940_00].map(amount => owedInstead(db, {...op, amount}));
+  expect(owed).toEqual([null, 11_350_14]);
+});
+
 test('money given back is no advance any more, and the payment tells of it', () => {
   const {db, deps, site, debt} = openOverpaid();
   const refund = {...EXPENSE, object_id: site, note: 'отдал сыну'};

@@ -16,6 +16,7 @@ import {
   isWorthReminding,
   kopecks,
   localDay,
+  MONEY_TOLERANCE,
   MOST_BOUGHT,
   nameScore,
   objectFinanceBilled,
@@ -147,9 +148,7 @@ const digitsOf = (sum: Money): string => [...String(sum)].sort().join('');
 
 /** 29 308,21 ₽ for 23 908,21 ₽: parts and advances are round. */
 const isSwapped = (amount: Money, sums: readonly Money[]): boolean =>
-  amount % 100_00 !== 0 &&
-  !sums.includes(amount) &&
-  sums.some(sum => digitsOf(sum) === digitsOf(amount));
+  amount % 100_00 !== 0 && sums.some(sum => digitsOf(sum) === digitsOf(amount));
 
 /**
  * What the customer owes on the object, where the payment has a digit too many or its digits in another order, is the
@@ -173,9 +172,9 @@ export function owedInstead(
   const bills = openBills(db, [object_id]).get(object_id) ?? [];
   const sums = [owed, asked, ...bills.map(({rest}) => rest)];
   const isMistyped =
-    isSwapped(amount, sums) ||
-    sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount)) ||
-    (!sums.includes(amount) &&
+    !sums.some(sum => Math.abs(sum - amount) < MONEY_TOLERANCE) &&
+    (isSwapped(amount, sums) ||
+      sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount)) ||
       bills.some(({total, rest}) => total === amount && isWorthReminding(total - rest - before)));
   const isAhead = isToldAsAdvance({note}) || waitingDays(db, object_id).length > 0;
   const material = unbilledMaterial(db, object_id, readReportsInForce(db, [object_id]));
