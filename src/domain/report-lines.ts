@@ -252,6 +252,12 @@ type LineInRoom = LineFigures & {zone?: string | null};
 const namesRoom = (name: string, {zone}: LineInRoom): boolean =>
   !!zone && nameScore(name, zone) > 0 && (zone.match(/\d+/g) ?? []).every(no => name.includes(no));
 
+/** The user's own lines that charge all of this room at once. */
+export const chargesOfRoom = <Line extends LineInRoom>(
+  bill: readonly Line[],
+  room: LineInRoom,
+): Line[] => bill.filter(line => isOwnCharge(line) && namesRoom(line.name, room));
+
 /**
  * The user's own lines that may stand for what he took out: one that names a room of the bill for that alone. Only he
  * knows. Delivery stands for no work: who bills material first has it there.

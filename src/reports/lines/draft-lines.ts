@@ -11,6 +11,7 @@ import {
   billsUsedMaterial,
   carryAdjustments,
   chargedOf,
+  chargesOfRoom,
   coveredByOwnLines,
   droppedEdits,
   factLines,
@@ -122,8 +123,8 @@ export interface LeftOut {
   line: ReportLine;
   /** A price that was agreed for all stands for it. */
   isAgreed: boolean;
-  /** The user's own in that bill, which may stand for it. */
-  ownLines: readonly ReportLine[];
+  /** The user's own lines that may stand for it, in that bill or in a later one. */
+  ownLines: readonly {bill: SentPeriod; line: ReportLine}[];
 }
 
 /** What the bills before these days have left out, and no other has charged: a room that is finished by now. */
@@ -152,11 +153,21 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
   const leftBy = (read: (taken: ReportLine[], id: string) => ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, {bill, lines}) => {
-      const isAgreed = coveredByOwnLines(lines).includes('work');
-      const left = read(linesTakenOut(lines), bill.id).map(line => {
-        return {bill, line: asLeftOut(line), isAgreed, ownLines: agreedSums(lines, line)};
+      const waiting = stillLeft(before, lines).map(one => {
+        const charges = chargesOfRoom(lines, one.line).map(line => ({bill, line}));
+        return {...one, ownLines: [...one.ownLines, ...charges]};
       });
-      return [...stillLeft(before, lines), ...left];
+      // What names a room that has waited, and is none of these days, stands for nothing else.
+      const isOfWaiting = (line: ReportLine) =>
+        waiting.some(({ownLines}) => ownLines.some(own => own.line === line)) &&
+        lines.every(own => chargesOfRoom([line], own).length === 0);
+      const ofDays = lines.filter(line => !isOfWaiting(line));
+      const isAgreed = coveredByOwnLines(ofDays).includes('work');
+      const left = read(linesTakenOut(lines), bill.id).map(line => {
+        const ownLines = agreedSums(ofDays, line).map(own => ({bill, line: own}));
+        return {bill, line: asLeftOut(line), isAgreed, ownLines};
+      });
+      return [...waiting, ...left];
     }, []);
   const then = leftBy(taken => taken);
   // Making a bill anew takes long, and of most all was charged since. One charge may be of either week in a room.

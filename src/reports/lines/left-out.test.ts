@@ -24,6 +24,7 @@ import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {getReportModel, workRows} from './period-model';
 import {billedAnew, changedReports, linesAnew} from './report-changes';
+import {withUid} from './edited-lines';
 import {waitingRooms} from './waiting-rooms';
 
 const [FIRST, SECOND, THIRD] = [
@@ -139,6 +140,25 @@ it.each<[string, own: string[], isAllOut: boolean, [room: string, chargedBy?: st
     expect(offers).toEqual(offered);
   },
 );
+
+it('a price for a whole room that had waited stands for no other one', () => {
+  const {db, site, bill, plastered} = openWaitingRooms();
+  plastered(10, 'Ванная');
+  const waiting = startLines(db, site, SECOND).map(line => markAdjusted({...line, qty_billed: 0}));
+  const lines = [...waiting, extraLine('Кабинет под ключ', 'усл', 1, 20_000_00)];
+  const markup = {work: 0, material: 0};
+  const offered = (days: Period, now: ReportLine[]) =>
+    waitingRooms(leftOutBefore(db, site, days), {lines: now.map(withUid), markup}).map(
+      ({text, charges}) => [charges[0]!.zone, text.includes('Кабинет под ключ')],
+    );
+  expect(offered(SECOND, lines)).toEqual([['Спальня', false]]);
+  bill(SECOND, lines);
+  expect(offered(THIRD, []).sort()).toEqual([
+    ['Ванная', false],
+    ['Кабинет', true],
+    ['Спальня', false],
+  ]);
+});
 
 it('a room that had waited is charged with the markup of the bill that it comes to', () => {
   const {db, deps, site, bill, left} = openWaitingRooms();

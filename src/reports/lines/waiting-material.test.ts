@@ -1,6 +1,6 @@
 import {expect, it, test} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
-import {markAdjusted, reportTotals} from '#/domain';
+import {extraLine, markAdjusted, reportTotals} from '#/domain';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
@@ -17,14 +17,21 @@ const isIn =
   ({zone = ''}: ReportLine) =>
     rooms.includes(zone);
 
-test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number[]]>([
+test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number[], own?: string]>([
   ['a room', isIn('Спальня'), [30, 6], [12]],
   ['two rooms', isIn('Спальня', 'Зал'), [3, 1], [39, 5]],
   ['the smallest, by less than a tenth of the paint', isIn('Чулан'), [42, 5], [1]],
   ['one work of a room', ({name}) => name === 'Грунтовка', [42, 6], []],
   ['all work', ({kind}) => kind === 'work', [42, 6], []],
+  [
+    'all but a room with a price of its own',
+    ({kind}) => kind === 'work',
+    [12, 0],
+    [30, 6],
+    'Спальня под ключ',
+  ],
   ['nothing', () => false, [42, 6], []],
-])('material waits with the work that is left out: %s', (_, isOut, billed, next) => {
+])('material waits with the work that is left out: %s', (_, isOut, billed, next, own) => {
   const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
   const [paint, primer] = ['Краска', 'Грунт'].map(name => material({name, unit: 'л'}));
   buy(paint!, 100, 500_00);
@@ -52,6 +59,7 @@ test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number
   const typed = startLines(db, site, FIRST).map(line =>
     isOut(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
+  if (own) typed.push(extraLine(own, 'усл', 1, 20_000_00));
   const used = usedByRecords(db, site, FIRST);
   const without = (lines: ReportLine[]) =>
     waitingMaterial({lines, includeMaterials: true}, used)?.lines;

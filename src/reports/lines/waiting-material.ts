@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {Period, Quantity, ReportLine} from '#/domain';
 import {
+  chargesOfRoom,
   isAboutSame,
   isUsedByWork,
   markAdjusted,
@@ -50,11 +51,10 @@ export function waitingMaterial<Line extends ReportLine>(
   used: readonly Used[],
 ): {text: string; lines: Line[]} | null {
   const works = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
-  const billed = new Set(works.filter(line => line.qty_billed > 0).map(workIn));
+  const isBilled = (line: Line) => line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0;
+  const billed = new Set(works.filter(isBilled).map(workIn));
   // Who takes out all work bills the material first.
-  if (!includeMaterials || billed.size === 0 || works.every(line => line.qty_billed > 0)) {
-    return null;
-  }
+  if (!includeMaterials || billed.size === 0 || works.every(isBilled)) return null;
   const ofRooms = used.filter(use => !use.works.some(work => billed.has(work)));
   const waiting = summedQty(ofRooms.map(({position, qty}) => [position, qty]));
   const named: string[] = [];

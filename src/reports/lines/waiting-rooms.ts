@@ -2,6 +2,7 @@ import type {ReportLine} from '#/domain';
 import {
   applyMarkup,
   chargedOf,
+  chargesOfRoom,
   formatPeriod,
   formatRub,
   groupBy,
@@ -25,7 +26,9 @@ export function waitingRooms(
     lines,
   );
   // A measure that is lowered here was agreed.
-  const waiting = left.filter(({line}, i) => rest[i] === line.qty_billed);
+  const isWaiting = ({line}: LeftOut, i: number) =>
+    rest[i] === line.qty_billed && chargesOfRoom(lines, line).length === 0;
+  const waiting = left.filter(isWaiting);
   const rooms = groupBy(waiting, ({line}) => roomKey(line.zone));
   return [...rooms.values()].map(room => {
     const charges = applyMarkup(
@@ -43,15 +46,17 @@ export function waitingRooms(
 
 /** Only the user knows what his own lines stand for. */
 function perhapsCharged(left: readonly LeftOut[]): string | null {
-  const bills = groupBy(left, ({bill}) => bill.id);
-  const charged = [...bills.values()].flatMap(([{bill, ownLines}]) => {
-    const named = ownLines.map(
-      line => `${line.name}, ${formatRub(lineAmount(line.qty_billed, line.price_billed))}`,
+  const bills = groupBy(
+    left.flatMap(({ownLines}) => ownLines),
+    ({bill}) => bill.id,
+  );
+  const charged = [...bills.values()].map(own => {
+    const named = new Set(
+      own.map(
+        ({line}) => `${line.name}, ${formatRub(lineAmount(line.qty_billed, line.price_billed))}`,
+      ),
     );
-    const days = formatPeriod(bill);
-    return named.length > 0
-      ? `В отчёте за ${days} своей строкой выставлено: ${named.join('; ')}.`
-      : [];
+    return `В отчёте за ${formatPeriod(own[0].bill)} своей строкой выставлено: ${[...named].join('; ')}.`;
   });
   return charged.length > 0 ? `${charged.join(' ')} Если это за то же, не добавляйте.` : null;
 }
