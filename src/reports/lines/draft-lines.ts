@@ -21,6 +21,7 @@ import {
   linesTakenOut,
   linesToStore,
   markAdjusted,
+  pairLines,
   placeKey,
   shownAgain,
   stillLeft,
@@ -88,12 +89,12 @@ function withLeftOutNow(
   if (charges.length === 0 || isEarlierToCome(db, objectId, period)) return lines;
   const {then, now} = leftOut(db, objectId, period);
   const [stood, stands] = [then, now].map(left => chargedOf(linesOf(left), charges).by);
-  const prices = new Map(linesOf(now).map(line => [placeKey(line), line.price_fact]));
+  const recorded = pairLines(charges, linesOf(now));
   return lines.flatMap(line => {
     if (!isFromEarlier(line)) return line;
     const left = stands!.get(line) ?? 0;
-    // Its receipt may have come since.
-    const priced = {...line, price_fact: line.price_fact || (prices.get(placeKey(line)) ?? 0)};
+    // Its receipt may have come since, or another price been recorded.
+    const priced = {...line, price_fact: recorded.get(line)?.price_fact ?? line.price_fact};
     // A typed quantity may be more than was left out, and what has no price was in no record.
     const isKept = line.is_adjusted && (left > 0 || priced.price_fact === 0);
     if (isKept && left >= (stood!.get(line) ?? 0)) return priced;

@@ -72,13 +72,13 @@ function openWaitingRooms(study = 36) {
   return {
     ...{db, deps, site, bill, first, hall, left, painted, plastered, sendFirst},
     withRooms: () => [...startLines(db, site, SECOND), ...left(SECOND)],
-    correct: (room: string, changed: {qty?: number; note?: string}) => {
+    correct: (room: string, changed: {qty?: number; price?: number; note?: string}) => {
       later();
       const id = recorded.get(room)!;
       const {items, output} = getOutputForEdit(db, id)!;
-      const {qty = items[0]!.qty, note = room} = changed;
+      const {qty = items[0]!.qty, price = items[0]!.price, note = room} = changed;
       const corrected = {object_id: site, work_date: output.work_date, writeoffs: [], note};
-      const now = {...corrected, items: items.map(item => ({...item, qty}))};
+      const now = {...corrected, items: items.map(item => ({...item, qty, price}))};
       recorded.set(room, updateOutput(db, id, now, deps));
     },
     atOldPrice,
@@ -198,6 +198,7 @@ it.each<[string, (rooms: Rooms) => void, now: number, [string, number][]]>([
   ['a lower measure', ({correct}) => correct('Спальня', {qty: 30}), 52_900_00, []],
   ['a room of another customer', ({remove}) => remove('Кабинет'), 36_100_00, []],
   ['a higher measure', ({correct}) => correct('Спальня', {qty: 40}), 58_900_00, []],
+  ['a higher price', ({correct}) => correct('Спальня', {price: 650_00}), 59_600_00, []],
   [
     'another name of the room, and the first bill sent anew',
     ({correct, sendFirst}) => {
