@@ -432,6 +432,31 @@ test.each([
   expect(left({wentToEnter})).toEqual([[other.words, undefined]]);
 });
 
+test('as much that was told on two objects is two purchases, though the first one waits', () => {
+  const {db, deps, object, material} = openBooks();
+  const [here, there] = ['Пушкина 22', 'Гоголя 5'].map(name => object(name));
+  const pipe = {name: 'Гофра', material_match: material({name: 'Гофра'})};
+  const items = [{...pipe, qty: 100, unit: 'м', amount: 1300_00}];
+  const first = {words: 'взял бухту гофры', sum: 1300_00, items};
+  const telling = {created_at: `${DAY}T08:00:00.000Z`, result_json: null};
+  const {id} = boughtApart(db, telling, first, {object_id: here!, date: DAY}, deps);
+  const told = answered({bought: [{...first, words: 'ещё бухту гофры взял'}]});
+  const waiting = (objectId: string) =>
+    toldMoney(db, told, 'bought', {day: DAY, objectId}, {})[0]!.waiting?.id;
+  expect([here!, there!].map(waiting)).toEqual([id, undefined]);
+});
+
+test('a purchase that was read from his words is known wherever it went', () => {
+  const {db, object, material, buy} = openBooks();
+  const [here, there] = ['Пушкина 22', 'Гоголя 5'].map(name => object(name));
+  const words = 'взял бухту гофры';
+  const llm_raw = JSON.stringify({...RECEIPT, transcript: words});
+  const id = buy(material({name: 'Гофра'}), 100, 13_00, there, {doc_date: DAY, llm_raw});
+  const told = answered({bought: [{words, sum: 1300_00}]});
+  const at = {day: DAY, objectId: here!};
+  expect(toldMoney(db, told, 'bought', at, {})).toMatchObject([{entered: {id}}]);
+});
+
 test.each<[string | null, 'Пушкина 22' | 'Магазин', 'entered' | 'like']>([
   ['на Пушкина', 'Пушкина 22', 'entered'],
   ['Арсену', 'Пушкина 22', 'like'],

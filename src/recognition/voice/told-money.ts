@@ -23,7 +23,7 @@ import {purchasesWithLines} from '#/ledger/buying/booked-before';
 import {boughtMaterials} from '#/ledger/buying/same-purchase';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {Job} from '#/ledger/jobs/jobs';
-import {capturedOn, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
+import {capturedOn, jobContext, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {namesThing} from '#/recognition/matching';
@@ -211,7 +211,9 @@ function waitingPurchase(
   told: ToldSum,
   days: readonly string[],
   besides: readonly string[],
+  here: {id: string},
 ): Job | undefined {
+  const site = siteOfMoney(db, 'bought', told, here);
   return listJobs(db, ['done']).find(job => {
     const isNear = days.some(day => [day, ...daysBeside(day)].includes(capturedOn(job)));
     const isRead = isNear && job.kind !== 'voice_output';
@@ -221,6 +223,9 @@ function waitingPurchase(
     // It was opened from there, with his words.
     const isSame = data.transcript === told.words;
     if (told.is_return || isAmended(told)) return isSame;
+    // As much was told for another object. A paper may have been photographed on any.
+    const place = !isSame && job.kind === 'voice_receipt' && jobContext(job)?.object_id;
+    if (place && place !== site?.id) return false;
     if (!told.sum) {
       const names = data.items.map(({name}) => name).join(' ');
       return isSame || isSpentOn(told, {names, cards: data.items.map(line => line.material_match)});
@@ -315,9 +320,10 @@ export function toldMoney(
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
     // Who corrects a sum may have gone on to another object.
-    const isMisplaced = ({object_id}: Entered) =>
-      Boolean((one.site || !isWrong) && object_id) &&
-      siteOfMoney(db, told, one, {id: objectId})?.id !== object_id;
+    const isMisplaced = (found: Entered) =>
+      Boolean((one.site || !isWrong) && found.object_id) &&
+      siteOfMoney(db, told, one, {id: objectId})?.id !== found.object_id &&
+      !isBoughtIn(db, [one.words], found);
     const isSure = (found: Entered) => {
       if (crew) return isPayoutTo(db, crew, found);
       const isSpent = told === 'bought' || one.is_expense;
@@ -382,7 +388,7 @@ export function toldMoney(
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : moved;
     const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);
     const waiting = isNew
-      ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest))
+      ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest), {id: objectId})
       : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
     return {...rest, sum, was_sum, key, entered, like, corrects, waiting, own, crew};
