@@ -140,7 +140,11 @@ export function useToldMoney(
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
         !corrects && {
-          correct: wayTo(correction, {editId: like.id, objectId, place: objectId, note: words}),
+          correct: wayTo(correction, {
+            ...{editId: like.id, objectId, place: objectId, note: words},
+            // The rest of its receipt may be right where it is.
+            materialId: like.parts?.[0],
+          }),
         }),
     };
   });
