@@ -19,8 +19,9 @@ async function openRecords(entity: 'outputs' | 'purchases', ...entered: readonly
   const ids = new Map(
     things.map(name => [name, isWork ? books.priced(name, 500_00) : books.material({name})]),
   );
+  const wire = books.material();
   // Only what an object has taken travels.
-  if (!isWork) for (const id of ids.values()) books.buy(id, 1, 100, site);
+  for (const id of isWork ? [wire] : ids.values()) books.buy(id, 100, 100, site);
   const devices = [books, await books.secondPhone()] as const;
   const sync = async (...order: readonly number[]) => {
     for (const at of order) {
@@ -31,7 +32,8 @@ async function openRecords(entity: 'outputs' | 'purchases', ...entered: readonly
   };
   await sync(0, 1);
   const work = (all: Things) => ({
-    ...{object_id: site, work_date: DAY, writeoffs: []},
+    ...{object_id: site, work_date: DAY},
+    writeoffs: all.includes('points') ? [{material_id: wire, qty: 5}] : [],
     items: all.map(one => ({object_work_id: ids.get(one)!, qty: QTY[one]})),
   });
   const purchase = (all: Things) => ({
@@ -59,6 +61,10 @@ async function openRecords(entity: 'outputs' | 'purchases', ...entered: readonly
       else if (isWork) updateOutput(db, id, work(all), deps);
       else updatePurchase(db, id, purchase(all), deps);
     },
+    used: () =>
+      devices.map(({db}) =>
+        column<number>(db, 'SELECT qty FROM writeoffs WHERE deleted_at IS NULL'),
+      ),
     standing: () =>
       devices.map(({db}) => {
         const items = isWork ? 'output_items' : 'purchase_items';
@@ -96,10 +102,12 @@ describe.each(['outputs', 'purchases'] as const)('a line in two %s', entity => {
         ['chases', 'cable'],
       ],
     ])('%s', async (__, entered, left, outcome) => {
-      const {leaves, sync, standing} = await openRecords(entity, ...entered);
+      const {leaves, sync, standing, used} = await openRecords(entity, ...entered);
       for (const [at, all] of left.entries()) leaves(at, all);
       await sync(...order);
       expect(standing()).toEqual([outcome, outcome]);
+      const wire = entity === 'outputs' && outcome.includes('points') ? [5] : [];
+      expect(used()).toEqual([wire, wire]);
     });
   });
 
