@@ -331,7 +331,7 @@ it('a price that was agreed for a part of a room holds for its rest', () => {
   const {bill, withRooms, left} = openWaitingRooms();
   const agreed = withRooms().map(line =>
     line.qty_fact === 0 && line.zone === 'Спальня'
-      ? overrideLinePrice({...line, qty_billed: 20}, 500_00)
+      ? overrideLinePrice(markAdjusted({...line, qty_billed: 20}), 500_00)
       : line,
   );
   bill(SECOND, agreed);
