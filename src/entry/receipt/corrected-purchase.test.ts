@@ -445,8 +445,11 @@ test('the total of a day is bought once what was told before went to another cus
   const form = openForm(read, opened.day)!;
   const taken = () => takenLines(followBooks(db, form, read, opened.day).fields.lines).length;
   expect(taken()).toBe(0);
-  buy(pipe, 50, 15_00, flat, {doc_date: opened.day});
   discardJob(db, before.id, deps);
+  // It may have been booked as another material.
+  expect(taken()).toBe(0);
+  deps.at('2026-03-10T19:00:00.000Z');
+  buy(pipe, 50, 15_00, flat, {doc_date: opened.day});
   expect(taken()).toBe(1);
 });
 

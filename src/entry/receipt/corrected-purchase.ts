@@ -29,6 +29,7 @@ interface Bought {
   price: Money;
   /** Where it went. */
   place?: PlaceId;
+  made_at?: string;
 }
 
 /** Of a material a purchase has so much at a price, and is to have another quantity or price. */
@@ -63,7 +64,7 @@ function purchasesWith(db: Database, material: string, isReturn = false): Bought
   const {qty, price} = purchaseItems;
   return db
     .select({
-      ...{purchase: id, day: doc_date, place: object_id},
+      ...{purchase: id, day: doc_date, place: object_id, made_at: created_at},
       was: sql<Quantity>`round(sum(${qty}), 3)`,
       price: sql<Money>`cast(round(sum(${qty} * ${price}) / sum(${qty})) as integer)`,
     })
@@ -147,6 +148,13 @@ export const boughtFirst = (db: Database, {target, name, corrects = {}}: Receipt
 /** Whether a part of what he names as the total of the day stands there, or is to be booked first. */
 export const hasPart = (db: Database, line: ReceiptLine, day: string): boolean =>
   Boolean(boughtFirst(db, line)) || boughtOfTotal(db, line, day, line.corrects?.place ?? null) > 0;
+
+/** What was to be its part has gone elsewhere since, and the total of the day is a purchase of its own. */
+export function isAlone(db: Database, line: ReceiptLine, day: string): boolean {
+  const {isTotal, purchase, toldAt = ''} = line.corrects ?? {};
+  if (!isTotal || purchase || hasPart(db, line, day)) return false;
+  return purchasesWith(db, line.target).some(({made_at = ''}) => made_at > toldAt);
+}
 
 /**
  * Of several purchases it means the one of the quantity he names; where he names none, or none that the card can

@@ -10,7 +10,7 @@ import {boughtPacks} from '#/recognition/bought-pack';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
-import {hasPart} from './corrected-purchase';
+import {isAlone} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {cardsByPrint} from './printed-names';
@@ -49,16 +49,10 @@ export function readReceipt(
     const materials = nameableMaterials(db).map(card =>
       isInPacks(card) ? {...card, packs: boughtPacks(db, card.id)} : card,
     );
-    // What he had told before may have gone elsewhere, and is no part of this.
-    const isAlone = (line: ReceiptLine) =>
-      line.corrects?.isTotal &&
-      !line.corrects.purchase &&
-      materials.some(({id}) => id === line.target) &&
-      !hasPart(db, line, day);
     const onCardsNow = (fields: ReceiptFields, before: readonly ListedMaterial[]) => ({
       ...fields,
       lines: withLiveTargets(fields.lines, materials, before).map(line =>
-        isAlone(line) ? {...line, corrects: undefined} : line,
+        isAlone(db, line, day) ? {...line, corrects: undefined} : line,
       ),
     });
     if (filled) {
