@@ -127,8 +127,10 @@ export function withCorrectedRecord(
   corrected: readonly ReportLine[],
   now: readonly ReportLine[],
 ): ReportLine[] {
+  // What an earlier bill had left out has no record here.
+  const known = stored.filter(line => line.qty_fact > 0);
   const recordedIn = (lines: readonly ReportLine[]) =>
-    new Map([...pairLines(lines, stored)].map(([line, own]) => [own, line.qty_fact]));
+    new Map([...pairLines(lines, known)].map(([line, own]) => [own, line.qty_fact]));
   const [then, today] = [recordedIn(corrected), recordedIn(now)];
   const recordedOf = (lines: readonly ReportLine[], own: ReportLine) =>
     sumOf(

@@ -72,12 +72,20 @@ function openWaitingRooms(study = 36) {
   return {
     ...{db, deps, site, bill, first, hall, left, painted, plastered, sendFirst},
     withRooms: () => [...startLines(db, site, SECOND), ...left(SECOND)],
-    correct: (room: string, changed: {qty?: number; price?: number; note?: string}) => {
+    correct: (
+      room: string,
+      changed: {qty?: number; price?: number; note?: string; day?: string},
+    ) => {
       later();
       const id = recorded.get(room)!;
       const {items, output} = getOutputForEdit(db, id)!;
-      const {qty = items[0]!.qty, price = items[0]!.price, note = room} = changed;
-      const corrected = {object_id: site, work_date: output.work_date, writeoffs: [], note};
+      const {
+        qty = items[0]!.qty,
+        price = items[0]!.price,
+        note = room,
+        day = output.work_date,
+      } = changed;
+      const corrected = {object_id: site, work_date: day, writeoffs: [], note};
       const now = {...corrected, items: items.map(item => ({...item, qty, price}))};
       recorded.set(room, updateOutput(db, id, now, deps));
     },
@@ -456,4 +464,17 @@ it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
   const rooms = openWaitingRooms();
   change(rooms);
   expect(rooms.offered(SECOND)).toEqual(offered);
+});
+
+it('a room that turns out to be of the days of the bill that charges it is charged once', () => {
+  const {db, site, bill, withRooms, correct} = openWaitingRooms();
+  const isPaint = ({name}: ReportLine) => name === 'Покраска';
+  const typed = withRooms().map(line =>
+    isPaint(line) ? markAdjusted({...line, qty_billed: 30}) : line,
+  );
+  const second = bill(SECOND, typed);
+  correct('Спальня', {day: SECOND.from, qty: 20});
+  expect(changedReports(db, site)).toMatchObject([
+    {id: second, inReport: 54_900_00, now: 44_100_00},
+  ]);
 });
