@@ -16,7 +16,7 @@ export function EarlierTelling({earlier}: {earlier: Job}) {
       <Button
         title="Сначала разобрать то"
         kind="secondary"
-        onPress={() => router.push(confirmationOf(earlier))}
+        onPress={() => router.push(earlier.status === 'done' ? confirmationOf(earlier) : '/jobs')}
       />
     </>
   );

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {addReadJob} from '#/ledger/jobs/jobs';
+import {addReadJob, listJobs} from '#/ledger/jobs/jobs';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
@@ -24,18 +24,21 @@ test.each([
   expect(meantAgain(db, day).records.map(({note}) => note)).toEqual(rooms);
 });
 
-test('«всё как вчера» waits for yesterday, and is no older day', () => {
+test('«всё как вчера» waits for yesterday, read or not, and is no older day', () => {
   const {db, socket, dictate, book} = openToldDays();
   const tell = (day: string, qty: number) =>
-    dictate(`2026-03-${day}T10:00:00.000Z`, [[socket, qty]], [])();
-  book(tell('02', 5));
-  const yesterday = tell('09', 12);
+    dictate(`2026-03-${day}T10:00:00.000Z`, [[socket, qty]], []);
+  book(tell('02', 5)());
+  const read = tell('09', 12);
+  const [unread] = listJobs(db);
   const again = dictate('2026-03-10T17:00:00.000Z', [], [], {transcript: 'Всё как вчера'})();
   const meant = () => [
     toldFirst(db, again, again.start)?.id,
     ...meantAgain(db, again).records.map(({work_date}) => work_date),
   ];
-  expect(meant()).toEqual([yesterday.job.id]);
+  expect(meant()).toEqual([unread!.id]);
+  const yesterday = read();
+  expect(meant()).toEqual([unread!.id]);
   book(yesterday);
   expect(meant()).toEqual([undefined, '2026-03-09']);
 });

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Job} from '#/ledger/jobs/jobs';
-import {capturedOn, jobContext, jobDraft, jobResult} from '#/ledger/jobs/jobs';
+import {capturedOn, jobContext, jobDraft, jobResult, waitingDays} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {listOutputs} from '#/ledger/output/outputs';
 import {matchMaterial} from '#/recognition/matching';
@@ -39,11 +39,9 @@ export function toldFirst(
     .find(Boolean);
 }
 
-/** Told of the same object. */
+/** Told of the same object, and perhaps not even read. */
 const daysBefore = (db: Database, {job, object}: Dictation): Job[] =>
-  waitingBefore(db, job.created_at).filter(
-    one => one.kind === 'voice_output' && jobContext(one)?.object_id === object.id,
-  );
+  waitingDays(db, object.id).filter(one => one.created_at < job.created_at);
 
 /** «Всё как вчера, только без ниши»: what his last day there has, to be repeated once all of it is booked. */
 export function meantAgain(db: Database, dictation: Dictation) {
@@ -54,8 +52,8 @@ export function meantAgain(db: Database, dictation: Dictation) {
   const today = capturedOn(job);
   const before = listOutputs(db, object.id).filter(({work_date}) => work_date < today);
   const last = before[0]?.work_date ?? '';
-  const waiting = daysBefore(db, dictation).filter(({id}) => {
-    const day = openDictation(db, id)?.start.date ?? '';
+  const waiting = daysBefore(db, dictation).filter(one => {
+    const day = openDictation(db, one.id)?.start.date ?? capturedOn(one);
     return day >= last && day < today;
   });
   const records = waiting.length > 0 ? [] : before.filter(({work_date}) => work_date === last);
