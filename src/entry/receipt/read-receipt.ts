@@ -10,11 +10,10 @@ import {boughtPacks} from '#/recognition/bought-pack';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
-import {isAlone} from './corrected-purchase';
+import {hasPart, isAlone} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {cardsByPrint} from './printed-names';
-import type {ReceiptLine} from './receipt-lines';
 import {receiptLines, withLiveTargets} from './receipt-lines';
 
 /** The fields as they are typed; the switch stands as the user left it, whether it is shown or not. */
