@@ -90,11 +90,11 @@ function insteadOf(
   if (!edited) return {};
   const before = usual(draftWriteoffs(db, edited.items));
   const returned = returnedMaterial(edited.writeoffs, objectId, true);
-  const isThere = ({material_id: id, qty}: DraftWriteoff) =>
-    availableAt(db, id, objectId, returned.get(id)) >= qty;
+  const isUsed = ({material_id: id, qty}: DraftWriteoff) =>
+    returned.has(id) && availableAt(db, id, objectId, returned.get(id)) >= qty;
   const kept = new Set([
     ...Object.keys(before),
-    ...proposals.filter(isThere).map(line => line.material_id),
+    ...proposals.filter(isUsed).map(line => line.material_id),
   ]);
   return Object.fromEntries(Object.entries(usual(proposals)).filter(([id]) => !kept.has(id)));
 }

@@ -446,6 +446,26 @@ test('as much that was told on two objects is two purchases, though the first on
   expect([here!, there!].map(waiting)).toEqual([id, undefined]);
 });
 
+test('as much that was told on the next day is bought again, whether the first waits or was booked late', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [house, glue] = [object(), material({name: 'Клей'})];
+  const items = [{name: 'Клей', material_match: glue, qty: 1, unit: 'шт', amount: 500_00}];
+  const first = {words: 'взял мешок клея', sum: 500_00, items};
+  const telling = {created_at: '2026-03-09T18:00:00.000Z', result_json: null};
+  const yesterday = {object_id: house, date: '2026-03-09'};
+  const read = boughtApart(db, telling, first, yesterday, deps);
+  const told = answered({bought: [{...first, words: 'мешок клея взял'}]});
+  const known = (day: string) => {
+    const [one] = toldMoney(db, told, 'bought', {day, objectId: house}, {});
+    return (one!.waiting ?? one!.entered)?.id;
+  };
+  expect([yesterday.date, DAY].map(known)).toEqual([read.id, undefined]);
+  deps.at(`${DAY}T18:00:00.000Z`);
+  const id = buy(glue, 1, 500_00, house, {doc_date: yesterday.date, llm_raw: read.result_json});
+  discardJob(db, read.id, deps);
+  expect([yesterday.date, DAY].map(known)).toEqual([id, undefined]);
+});
+
 test('a purchase that was read from his words is known wherever it went', () => {
   const {db, object, material, buy} = openBooks();
   const [here, there] = ['Пушкина 22', 'Гоголя 5'].map(name => object(name));

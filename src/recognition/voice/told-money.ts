@@ -195,11 +195,12 @@ function isSpentOn({words, sum, items = []}: ToldSum, {names, cards}: Goods): bo
   return [named, known].some(goods => goods.includes(true) && (sum || !goods.includes(false)));
 }
 
-/** The purchase was read from one of these tellings. */
-function isBoughtIn(db: Database, words: readonly string[], {purchase_id}: Entered): boolean {
-  const {id, llm_raw} = purchases;
-  const read = sql`iif(json_valid(${llm_raw}), ${llm_raw} ->> '$.transcript', NULL)`;
-  return hasAny(db, purchases, and(eq(id, purchase_id ?? ''), isOneOf(read, words)));
+/** From which the purchase was read, if it was told. */
+function wordsOf(db: Database, {purchase_id}: Entered): string | null {
+  const [read] = db.values<[string | null]>(sql`
+    SELECT iif(json_valid(llm_raw), llm_raw ->> '$.transcript', NULL)
+    FROM purchases WHERE id = ${purchase_id ?? ''}`);
+  return read?.[0] ?? null;
 }
 
 /** «Труба была не Виктору, а Тамаре» is no purchase of its own. */
@@ -219,12 +220,15 @@ function waitingPurchase(
     const isRead = isNear && job.kind !== 'voice_output';
     const {data} = isRead ? ReceiptResultSchema.safeParse(jobResult(job)) : {};
     if (!data) return false;
+    // Only a paper can be of the day before.
+    const isTold = job.kind === 'voice_receipt';
+    if (isTold && !days.includes(namedDay(data.doc_date, capturedOn(job)))) return false;
     if (data.transcript && besides.includes(data.transcript)) return false;
     // It was opened from there, with his words.
     const isSame = data.transcript === told.words;
     if (told.is_return || isAmended(told)) return isSame;
     // As much was told for another object. A paper may have been photographed on any.
-    const place = !isSame && job.kind === 'voice_receipt' && jobContext(job)?.object_id;
+    const place = !isSame && isTold && jobContext(job)?.object_id;
     if (place && place !== site?.id) return false;
     if (!told.sum) {
       const names = data.items.map(({name}) => name).join(' ');
@@ -323,7 +327,7 @@ export function toldMoney(
     const isMisplaced = (found: Entered) =>
       Boolean((one.site || !isWrong) && found.object_id) &&
       siteOfMoney(db, told, one, {id: objectId})?.id !== found.object_id &&
-      !isBoughtIn(db, [one.words], found);
+      wordsOf(db, found) !== one.words;
     const isSure = (found: Entered) => {
       if (crew) return isPayoutTo(db, crew, found);
       const isSpent = told === 'bought' || one.is_expense;
@@ -338,15 +342,17 @@ export function toldMoney(
     const [first] = daysOf(one)
       .flatMap(at => read(db, {...one, day: at, days, isWrong}))
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
-      .filter(found => !isElsewhere(one, found) && !isBoughtIn(db, toldBesides(one), found))
+      .filter(found => !isElsewhere(one, found))
+      .filter(found => !toldBesides(one).some(words => words === wordsOf(db, found)))
       .map(found => ({found, isSure: isSure(found)}))
       .filter(({found, isSure}) => isSure || (isWrong ? mayBeWrong(found) : mayBeHis(one, found)))
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
     return first;
   };
   // What was entered the day before was bought again; a paper of that day may have come today.
-  const isOfDay = (one: ToldSum, {date, created_at}: Entered) =>
-    daysOf(one).includes(date) || localDay(created_at) >= day;
+  const isOfDay = (one: ToldSum, found: Entered) =>
+    daysOf(one).includes(found.date) ||
+    (localDay(found.created_at) >= day && [null, one.words].includes(wordsOf(db, found)));
   // Other customers pay the same round sums, but whom nobody knows may be the wife of one.
   const mayBeHis = ({payer, words}: ToldSum, {object_id}: Entered) => {
     const isKnown = sites.some(site => speaksOf(payer ?? '', site));
