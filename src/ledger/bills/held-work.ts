@@ -20,7 +20,7 @@ import {
   workIn,
 } from '#/domain';
 import {readReportsInForce} from './billing';
-import {linesInRooms} from './stored-lines';
+import {linesInRooms, storedLines} from './stored-lines';
 
 export type HeldLine = Pick<
   typeof reportLines.$inferSelect,
@@ -238,7 +238,8 @@ export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<str
       const held = lines.get(bill.id) ?? [];
       const billed = billedWorks(held, works.get(bill.id) ?? []);
       const added = billed.map(work => Math.max(0, growthOf(work)));
-      const isCovered = coveredByOwnLines(held).includes('work');
+      // The rows alone don't tell the rooms of another device's bill.
+      const isCovered = coveredByOwnLines(storedLines(db, bill.id)).includes('work');
       const rooms = isCovered ? [] : changesInWaitingRooms(db, bill, held);
       const late = isCovered ? added : rooms.map(({grown}) => grown);
       const gone = sumKopecks([...billed.map(billedBeyondBooks), ...rooms.map(room => room.gone)]);

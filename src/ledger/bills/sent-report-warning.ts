@@ -7,7 +7,7 @@ import {coveredByOwnLines, formatPeriod, isWithin} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
 import {hasAgreedTo, readReportsInForce} from './billing';
-import {recordedLines} from './held-work';
+import {storedLines} from './stored-lines';
 
 /** The report by which the customer was billed for that day. */
 export function sentReportOf(
@@ -22,7 +22,7 @@ export function sentReportOf(
 
 /** What the user's own lines stand for in the report, whatever is recorded for its days. */
 function coveredIn(db: Database, {id}: CountedReport) {
-  return coveredByOwnLines(recordedLines(db, [id]).get(id) ?? []);
+  return coveredByOwnLines(storedLines(db, id));
 }
 
 /** To be shown where work of that day is entered: no new version of the report will ask for it. */
@@ -34,7 +34,7 @@ export function agreedSumNote(db: Database, objectId: string, day: string): stri
 
 /** Of a purchase, a report holds only what was used and billed. */
 function isBilledIn(db: Database, {id}: CountedReport, purchaseId: string): boolean {
-  const billed = (recordedLines(db, [id]).get(id) ?? []).flatMap(({source_id}) => source_id ?? []);
+  const billed = storedLines(db, id).flatMap(({source_id}) => source_id ?? []);
   const {purchase_id, material_id} = purchaseItems;
   return hasLive(db, purchaseItems, and(eq(purchase_id, purchaseId), isOneOf(material_id, billed)));
 }

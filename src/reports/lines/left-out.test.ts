@@ -478,3 +478,17 @@ it('a room that turns out to be of the days of the bill that charges it is charg
     {id: second, inReport: 54_900_00, now: 44_100_00},
   ]);
 });
+
+it("a price for one room covers no work in the others, also in another device's bill", () => {
+  const {db, deps, site, hall, sendFirst, painted} = openWaitingRooms();
+  const out = hall().map(line => markAdjusted({...line, qty_billed: 0}));
+  sendFirst([...out, extraLine('Зал целиком', 'усл', 1, 20_000_00)]);
+  db.update(reportLines).set({zone: null}).run();
+  const {billed} = getObjectFinance(db, site);
+  deps.at('2026-04-16T10:00:00.000Z');
+  const late = painted(10, 'Спальня');
+  const {items} = getOutputForEdit(db, late)!;
+  const ofFirst = {object_id: site, work_date: FIRST.from, note: 'Спальня', writeoffs: [], items};
+  updateOutput(db, late, ofFirst, deps);
+  expect(getObjectFinance(db, site).billed).toBe(billed + 3_500_00);
+});
