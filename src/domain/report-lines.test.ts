@@ -2,6 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import {lineAmount} from './money';
 import {
   applyReportLines,
+  chargesOfRoom,
   extraLine,
   factLines,
   joinAlike,
@@ -195,4 +196,26 @@ describe('rows that read alike', () => {
     const total = (all: typeof priced) => all.reduce((sum, {amount}) => sum + (amount ?? 0), 0);
     expect(total(joined)).toBe(total(priced));
   });
+});
+
+test.each<[string, string[]]>([
+  ['Спальня под ключ', ['Спальня']],
+  ['За ремонт маленькой комнаты', ['Маленькая комната']],
+  ['Детская и спальня', ['Спальня', 'Детская']],
+  ['Кабинет 2 целиком', ['Кабинет 2']],
+  ['Доставка', []],
+])('«%s» charges all of %j at once', (name, charged) => {
+  const rooms = [
+    'Большая комната',
+    'Маленькая комната',
+    'Спальня',
+    'Детская',
+    'Кабинет 1',
+    'Кабинет 2',
+  ];
+  const works = rooms.map(zone => line('work', 'Штукатурка', {zone}));
+  const bill = [...works, extraLine(name, 'усл', 1, 20_000_00)];
+  expect(works.filter(work => chargesOfRoom(bill, work).length > 0).map(({zone}) => zone)).toEqual(
+    charged,
+  );
 });

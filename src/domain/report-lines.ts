@@ -248,15 +248,23 @@ const isOwnCharge = (line: LineFigures): boolean =>
 
 type LineInRoom = LineFigures & {zone?: string | null};
 
-/** «Спальня под ключ», «За ремонт спальни». */
-const namesRoom = (name: string, {zone}: LineInRoom): boolean =>
-  !!zone && nameScore(name, zone) > 0 && (zone.match(/\d+/g) ?? []).every(no => name.includes(no));
+/** «Спальня под ключ», «За ремонт спальни»; «Маленькая комната под ключ» names no big one beside it. */
+function namesRoom(name: string, {zone}: LineInRoom, bill: readonly LineInRoom[]): boolean {
+  const wordsFor = (room: string) => name.split(/\s+/).filter(word => nameScore(word, room) > 0);
+  if (!zone || !(zone.match(/\d+/g) ?? []).every(no => name.includes(no))) return false;
+  const named = wordsFor(zone);
+  const isBetterNamed = ({zone: other}: LineInRoom) => {
+    const words = other ? wordsFor(other) : [];
+    return words.length > named.length && named.every(word => words.includes(word));
+  };
+  return named.length > 0 && !bill.some(isBetterNamed);
+}
 
 /** The user's own lines that charge all of this room at once. */
 export const chargesOfRoom = <Line extends LineInRoom>(
   bill: readonly Line[],
   room: LineInRoom,
-): Line[] => bill.filter(line => isOwnCharge(line) && namesRoom(line.name, room));
+): Line[] => bill.filter(line => isOwnCharge(line) && namesRoom(line.name, room, bill));
 
 /**
  * The user's own lines that may stand for what he took out: one that names a room of the bill for that alone. Only he
@@ -267,7 +275,7 @@ export function agreedSums<Line extends LineInRoom>(
   taken: LineInRoom,
 ): Line[] {
   const isFor = ({name}: Line) =>
-    !taken.zone || namesRoom(name, taken) || !bill.some(line => namesRoom(name, line));
+    !taken.zone || namesRoom(name, taken, bill) || !bill.some(line => namesRoom(name, line, bill));
   return bill.filter(line => isOwnCharge(line) && !isDelivery(line.name) && isFor(line));
 }
 
