@@ -12,6 +12,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewForm} from '#/widgets/forms/useNewForm';
+import type {MaterialFields} from '#/widgets/materials/material-fields';
 import {fieldsOf, unitOfKind} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import {rememberCreatedMaterial} from '#/widgets/materials/created-material';
@@ -21,11 +22,16 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
   const db = useWorkspaceDb();
   const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
   const form = useNewForm(() => {
-    const fields = {...fieldsOf(), name, unit: ''};
+    const fields = {...fieldsOf(), name, unit: unitOfKind(name, materials)};
     return isTool(name) ? {...fields, kind: 'reusable' as const} : fields;
   });
-  // Until one is chosen it follows the name.
-  const unit = form.fields.unit || unitOfKind(form.fields.name, materials);
+  /** Until another one is chosen, the unit follows the name. */
+  const enter = (entered: Partial<MaterialFields>) =>
+    form.change(old => {
+      const isByName = old.unit === unitOfKind(old.name, materials);
+      const {name: called = old.name} = entered;
+      return {...old, ...(isByName && {unit: unitOfKind(called, materials)}), ...entered};
+    });
   const giveBack = (id: string) => {
     if (back) rememberCreatedMaterial(id);
     leave('/');
@@ -63,7 +69,7 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
   return (
     <Screen>
       <MaterialForm
-        form={{...form, fields: {...form.fields, unit}}}
+        form={{...form, enter}}
         submitTitle="Добавить"
         onSubmit={add}
         known={{materials, onPick: pick}}
