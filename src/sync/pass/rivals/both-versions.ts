@@ -33,7 +33,7 @@ const photosOf = (table: string, link: string) => (id: string) => sql`
   SELECT uri AS kind, 1 AS qty
   FROM ${sql.identifier(table)} WHERE ${sql.identifier(link)} = ${id} GROUP BY 1 ORDER BY min(rowid)`;
 
-export const CONTENTS: Partial<Record<Entity, Content>> = {
+const CONTENTS: Partial<Record<Entity, Content>> = {
   outputs: {
     fields: ['object_id', 'work_date', 'note'],
     lines: {
@@ -139,7 +139,7 @@ function fieldsOf(table: string, kind: string, lines: readonly Line[]): [string,
 }
 
 /** A line goes only with its record: what was edited has said all that it still has. */
-export function sayingOf(
+function sayingOf(
   tx: Database,
   {fields, lines = {}}: Content,
   {entity, id}: {entity: Entity; id: string},

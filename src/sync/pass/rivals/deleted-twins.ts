@@ -8,7 +8,6 @@ import {standing} from '#/ledger/trash/versions';
 import type {Entity} from '#/server/formats/team-records';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 import {untoldDeletions} from '#/sync/pass/versions';
-import {keepLinesOfTwo} from './deleted-lines';
 import type {RivalVersions} from './rival-versions';
 import {KINDS} from './rival-versions';
 
@@ -61,7 +60,6 @@ export function keepOneOfTwo(
     // Its object or material may be gone by now.
     if (line) ifAllowed(tx, one => restoreFromTrash(one, line[0], deps));
   }
-  keepLinesOfTwo(tx, entity, {ours, theirs}, deps);
 }
 
 /** Where this device's trash has one of `ours` that says the same, and none of them stands. */
