@@ -16,6 +16,8 @@ export function cardsByPrint(
   db: Database,
   names: readonly string[],
 ): (name: string) => string | null {
+  // They are looked for in all receipts, and what was told has none.
+  if (names.length === 0) return () => null;
   const wanted = new Set(names.map(keyOf));
   const latest = latestReceipts(db).filter(({name}) => wanted.has(keyOf(name)));
   const receipts = new Set(latest.map(({receipt}) => receipt));

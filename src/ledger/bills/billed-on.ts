@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import {asLeftOut, chargedOf, coveredByOwnLines, isWithin, roomInBill, workIn} from '#/domain';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {readReportsInForce} from './billing';
+import {billsInForce} from './billing';
 import {linesInRooms} from './stored-lines';
 
 /**
@@ -13,7 +13,7 @@ export function billedOn(db: Database, outputId: string): string | null {
   const record = getOutputForEdit(db, outputId);
   if (!record) return null;
   const {object_id, work_date: day, note} = record.output;
-  const sent = readReportsInForce(db, [object_id]).sort((a, b) => (a.from < b.from ? -1 : 1));
+  const sent = billsInForce(db, object_id);
   const ofDay = sent.find(bill => isWithin(day, bill));
   const lines = ofDay ? linesInRooms(db, object_id, ofDay) : [];
   const types = new Set(workTypes(db, record.items).values());

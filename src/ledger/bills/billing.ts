@@ -90,6 +90,10 @@ export function readReportsInForce(db: Database, objectIds?: readonly string[]):
   return (objectIds ?? liveObjectIds(db)).flatMap(id => reportsInForce(counted.get(id) ?? []));
 }
 
+/** Those of one object, the earliest days first. */
+export const billsInForce = (db: Database, objectId: string): CountedReport[] =>
+  readReportsInForce(db, [objectId]).sort((a, b) => (a.from < b.from ? -1 : 1));
+
 export function billedReportsByObject(
   db: Database,
   objectIds?: readonly string[],

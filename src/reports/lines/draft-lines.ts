@@ -27,7 +27,7 @@ import {
   stillLeft,
   withCorrectedRecord,
 } from '#/domain';
-import {hasAgreedTo, readReportsInForce} from '#/ledger/bills/billing';
+import {billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
 import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
@@ -139,19 +139,17 @@ export function leftOutBefore(
   return stillLeft(leftOut(db, objectId, period).now, charged);
 }
 
-/** The first first; of two that share days, as two devices have sent them, the later one. */
-const billsInForce = (db: Database, objectId: string): SentPeriod[] =>
-  readReportsInForce(db, [objectId])
-    .map(({id, from, to}) => ({id, from, to}))
-    .sort((a, b) => (a.from < b.from ? -1 : 1));
-
 const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);
 
 /** The same as those bills have it, and as their records do by now. */
 function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
+  // Of two that share days, as two devices have sent them, the later one holds.
   const bills = billsInForce(db, objectId)
     .filter(({to}) => to < from)
-    .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
+    .map(({id, from, to}) => {
+      const bill = {id, from, to};
+      return {bill, lines: linesInRooms(db, objectId, bill)};
+    });
   const leftBy = (read: (taken: ReportLine[], id: string) => ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, {bill, lines}) => {
       const waiting = stillLeft(before, lines).map(one => {

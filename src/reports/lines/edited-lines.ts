@@ -70,12 +70,11 @@ function materialWarning({lines, includeMaterials}: ReportEditState): string | n
 export function leftOutWarning(state: ReportEditState): string | null {
   const taken = sumTakenOut(billedLines(state));
   if (taken === 0) return null;
-  const isInRooms = state.lines.some(({zone}) => zone);
-  const covered = isInRooms
-    ? 'Если ваша строка - только за одну комнату, назовите её в строке: остальное предложит новый отчёт.'
-    : 'Если ваша строка этого не заменяет, верните убранное.';
+  const ofOneRoom = state.lines.some(({zone}) => zone)
+    ? ' Если она только за одну комнату, назовите комнату в строке: остальное предложит новый отчёт.'
+    : '';
   const way = coveredByOwnLines(state.lines).includes('work')
-    ? covered
+    ? `Если ваша строка этого не заменяет, верните убранное.${ofOneRoom}`
     : 'Новый отчёт предложит добавить убранное, если его нет и в следующих.';
   return `Из отчёта убрано на ${formatRub(taken)}. ${way}`;
 }
