@@ -135,6 +135,18 @@ describe('the debt to a crew', () => {
     expect(payoutChoices(accounts(), [CREW], NAMES, 'garage').reports).toMatchObject([LATER]);
   });
 
+  it('gets its first advance on the object where its work waits for a report', () => {
+    const all = accounts();
+    const [row] = all.settlement.rows;
+    const rows = [row!, {...row!, object_id: 'house', potential: 90_00}];
+    const choices = payoutChoices(
+      {...all, accepted: [], settlement: {...all.settlement, rows}},
+      [CREW],
+      NAMES,
+    );
+    expect(startAdvanceObject({...TARGET, ...choices})).toBe('house');
+  });
+
   it('has an advance taken off its own reports only', () => {
     const others = {member_id: 'others', brigade: null};
     const theirs = {...MARCH, id: 'theirs', ...others};

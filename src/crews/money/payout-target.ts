@@ -29,7 +29,10 @@ export function payoutChoices(
   const reports = (accounts?.accepted ?? []).filter(
     report => isPaid(report) && (!object || report.object_id === object),
   );
-  const rows = accounts?.settlement.rows.filter(isPaid) ?? [];
+  // An advance before the first report is for the work that waits for it.
+  const rows = (accounts?.settlement.rows.filter(isPaid) ?? []).sort(
+    (a, b) => b.potential - a.potential,
+  );
   const worked = [...rows, ...reports];
   const objects = [...new Set(worked.map(({object_id}) => object_id))].map(id => {
     const onObject = worked.filter(({object_id}) => object_id === id);
