@@ -174,6 +174,12 @@ export const alikeMaterials = <T extends CalledAlso>(name: string, materials: re
 /** What can be used for a thing that is counted in this unit: any adhesive, but no network cable for a power cable. */
 export const usableFor = (unit: string) => (countsAs('м', unit) ? inAnySize : alikeMaterials);
 
+/** What may have been used for what a norm names: any section of the cable, as each floor has a laminate of its own. */
+export function usedForNorm(unit: string) {
+  if (countsAs('м²', unit)) return alikeMaterials;
+  return countsAs('м', unit) ? similarInAnySize : similarMaterials;
+}
+
 /** The list with those first that can be used for it, and the others in their order. */
 export function likeFirst<T extends CalledAlso>(name: string, materials: readonly T[]): T[] {
   const like = new Set(alikeMaterials(name, materials));

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {consumptionNorms, objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, countsAs, qtyOn, similarInAnySize, similarMaterials} from '#/domain';
+import {qtyOn, usedForNorm} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {lyingFor} from '#/ledger/stock/lying-stock';
 import type {Material} from '#/ledger/stock/materials';
@@ -88,13 +88,11 @@ function likelyFor(
 ): string[] {
   const {own, customer} = placeQty(db, id, objectId);
   const isThere = own > 0 || customer > 0 || isBrigadeObject(db, objectId);
-  // Each floor has a laminate of its own, and another one in the warehouse is the rest of another customer's.
-  const ofAnySize = countsAs('м', asked.unit) ? similarInAnySize : similarMaterials;
-  const alike = countsAs('м²', asked.unit) ? alikeMaterials : ofAnySize;
   // A scrap wasn't laid, and what has a norm of its own lies there for that work.
   const isMeant = (card: {id: string; qty: Quantity}) =>
     card.qty * 2 >= asked.qty &&
     !hasLive(db, consumptionNorms, eq(consumptionNorms.material_id, card.id));
+  const alike = usedForNorm(asked.unit);
   const lying = (since = '') => {
     const there = isThere ? [] : lyingFor(db, objectId, {id, ...asked}, {alike, since});
     return there.filter(isMeant).map(card => card.id);

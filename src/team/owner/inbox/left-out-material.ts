@@ -13,6 +13,7 @@ import {
   roundQty,
   similarMaterials,
   totalQty,
+  usedForNorm,
   writeoffDay,
 } from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
@@ -84,7 +85,7 @@ export function leftOutMaterial(
     const {material_id, name, unit, left} = card;
     const known = held ? byCrew : [...byCrew, ...byOwner];
     // The crew may have used the norm's own.
-    const uses = [name, norm.name].flatMap(called => similarMaterials(called, known));
+    const uses = [name, norm.name].flatMap(called => usedForNorm(norm.unit)(called, known));
     if (isUsed(date, uses)) continue;
     // A crew can't use what it wasn't handed; the owner's receipt may come in the evening, and fills what is missing.
     const qty = held ? Math.min(left, needed) : needed;
@@ -170,7 +171,7 @@ function heldByCrew(
   const instead = inPlaceOf(
     asked,
     cards,
-    ({name}) => similarMaterials(name, held).map(line => line.material_id),
+    ({name, unit}) => usedForNorm(unit)(name, held).map(line => line.material_id),
     id => lineOf(id)?.left ?? 0,
   );
   return ({material_id: id}: DraftWriteoff) => {

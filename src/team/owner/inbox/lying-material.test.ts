@@ -107,6 +107,17 @@ it('knows the material that the owner has chosen for a name of the crew', () => 
   expect(asked(request)).toEqual([]);
 });
 
+it('asks about no other section of the cable that the crew has used', () => {
+  const {db, deps, house, work, material, buy} = openOwnerBooks();
+  const [thin] = ['ВВГ 3×1,5', 'ВВГ 3×2,5'].map(name => material({name: `Кабель ${name}`}));
+  buy(thin!, 100, 65_00, house);
+  const [line] = work().lines as {work_type_id: string}[];
+  const {work_type_id} = line!;
+  upsertNorm(db, {work_type_id, material_id: thin!, qty_per_unit: 1}, deps);
+  const materials = [{name: 'Кабель ВВГ 3×2,5', unit: 'м', qty: 10}];
+  expect(acceptanceDoubts(db)(work({...pending, materials}))).toEqual([]);
+});
+
 it('asks about another size that lies there unless the crew has used the norm’s own', () => {
   const {db, deps, house, work, material, buy} = openOwnerBooks();
   const [thin, thick] = ['Труба 20', 'Труба 25'].map(name => material({name}));
