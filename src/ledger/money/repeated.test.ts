@@ -342,6 +342,7 @@ it.each<
   ['once, when that one has owed nothing', {owed: [0, 56_375_80]}, true],
   ['once, rounded down', {owed: [12_891_62, 56_443_52]}, true],
   ['for two days', {day: '2026-03-09'}, false],
+  ['days before, in no round sum', {day: '2026-03-09', sum: 56_375_00}, true],
   ['for two customers that owed it', {owed: [56_400_00, 56_375_80]}, false],
   ['for two that owed nothing yet', {owed: [0, 0]}, false],
   ['for two, one of them ahead in a round sum', {sum: 50_000_00, owed: [0, 50_000_00]}, false],
@@ -358,7 +359,7 @@ it.each<
       const {db, deps, house, garage, object, priced, work, pay, payment} = openPaid();
       const isOwed = [garage, house].map((id, i) => [id, owed[i]!] as const);
       for (const [id, price] of isOwed)
-        if (price > 0) work(id, priced(id, price), {work_date: DAY});
+        if (price > 0) work(id, priced(id, price), {work_date: day});
       if (earlier) pay({amount, op_date: earlier, object_id: object()});
       const [first, second] = isWrongFirst ? [garage, house] : [house, garage];
       const noteOn = (id: string) => (id === garage ? note : undefined);

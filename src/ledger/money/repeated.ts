@@ -131,14 +131,21 @@ function isOfOneCustomer(db: Database, ...both: [one: Paid, other: Paid]): boole
 /** Advances are as round. */
 const ROUND_ADVANCE = 5_000_00;
 
+/** Who finds a payment on the wrong object enters it anew with that day's date; only a round fee comes again by then. */
+function isOneTransfer([one, other]: readonly [Paid, Paid]): boolean {
+  if (one.op_date === other.op_date) return one.amount % ROUND_ADVANCE !== 0;
+  const days = Math.abs(daysSince(one.op_date, localNoon(other.op_date)));
+  return days < DAYS_APART && one.amount % ROUND_SUM !== 0;
+}
+
 /**
- * Of one transfer that was entered on the objects of two customers, the entry where nobody owed as much. A fee comes on
- * other days, too, or both owe it, or one is told as an advance. What isn't in the books yet has no id.
+ * Of one transfer that was entered on the objects of two customers, the entry where nobody owed as much. More often it
+ * is a fee, or both owe it, or one is told as an advance. What isn't in the books yet has no id.
  */
 function paidAhead<Op extends Paid & {id?: string}>(db: Database, ofSum: readonly Op[]): Op | null {
   const [one, other, ...more] = ofSum;
   if (!one?.object_id || !other?.object_id || more.length > 0) return null;
-  if (one.op_date !== other.op_date || one.amount % ROUND_ADVANCE === 0) return null;
+  if (!isOneTransfer([one, other])) return null;
   const paidBy = readPaid(db, [one.object_id, other.object_id]);
   const [ahead, ...both] = [one, other].filter(({id, amount, op_date, object_id}) => {
     const {owed} = paidBy(object_id!, op_date);
@@ -327,16 +334,22 @@ function paidOnTwoObjects(db: Database, paid: readonly OpByHand[]): RepeatedEntr
   const onObjects = paid.filter(op => op.object_id);
   return [...groupBy(onObjects, op => op.amount).values()].flatMap(ofSum => {
     const ofDays = [...groupBy(ofSum, op => op.op_date).values()];
-    const [both = [], ...more] = ofDays.filter(ofDay => ofDay.length > 1);
+    const [ofDay = [], ...more] = ofDays.filter(same => same.length > 1);
+    const both = ofSum.length === 2 ? ofSum : ofDay;
     const [one, other] = both;
     if (!one || !other || both.length > 2 || more.length > 0) return [];
     if (one.object_id === other.object_id) return [];
     // Two devices may have created the object, too, each by a name of its own.
-    const isOfOne = hadOtherDevice(db) && isOfOneCustomer(db, one, other);
+    const isOfOne =
+      one.op_date === other.op_date && hadOtherDevice(db) && isOfOneCustomer(db, one, other);
     const again = paidAhead(db, ofSum) ?? (isOfOne ? other : null);
     if (!again) return [];
     const {id, name} = findRow(db, objects, (again === one ? other : one).object_id!)!;
-    return {...repeatedAs(again, both), also: `на объекте «${name}»`, alsoOn: id};
+    const [firstDate, date] = [one.op_date, other.op_date].sort() as [string, string];
+    return {
+      ...{...repeatedAs(again, both), date, also: `на объекте «${name}»`, alsoOn: id},
+      ...(firstDate !== date && {firstDate}),
+    };
   });
 }
 
