@@ -243,6 +243,21 @@ test.each<[string, number, RegExp | null, isLeft: boolean]>([
   },
 );
 
+it('names what was paid beyond work without a bill, before the object is closed', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  work(priced('Смеситель', 1_200_00), 1, '2026-03-10');
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+  createCashOp(db, {...payment, amount: 1_500_00, object_id: site}, deps);
+  const texts = () => whatWaits(db, site, TODAY).map(({text}) => text);
+  expect(texts()).toEqual([expect.stringMatching(/на 300\s₽ больше.* добавьте их/)]);
+
+  const period = {from: '2026-03-10', to: '2026-03-10'};
+  const lines = [...startLines(db, site, period), extraLine('Округление', 'усл', 1, 300_00)];
+  const id = createReport(db, site, () => lines, deps);
+  sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+  expect(texts()).toEqual([]);
+});
+
 it('asks for dear material before an object is closed whose work was paid week by week without a bill', () => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const tile = material({name: 'Плитка'});

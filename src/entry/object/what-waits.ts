@@ -29,6 +29,7 @@ import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {elsewhereWith} from '#/ledger/stock/elsewhere';
 import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
+import {roundedUp} from '#/reports/editor/extras';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
@@ -58,6 +59,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never),
     ...paidUnbilled(objectId, never),
+    ...paidRoundly(objectId, never),
     ...perhapsToBill(objectId, never),
     ...perhapsForgiven(db, objectId, never),
     ...unposted(drafts),
@@ -163,6 +165,14 @@ function paidUnbilled(objectId: string, {due, received, work, material}: NeverBi
   const isSold = material > 0 && due - work >= material;
   if (!isSold || isWorthReminding(due - received)) return [];
   const text = `Материал на ${formatRub(material)} оплачен без отчёта, поэтому маржа меньше на эту сумму. Сделайте отчёт и отметьте «Принят на словах».`;
+  return [{text, way: reportsWay(objectId)}];
+}
+
+/** Without a bill, the price that was rounded up on the doorstep stays an advance for work that never comes. */
+function paidRoundly(objectId: string, {due, received, next}: NeverBilled): Waiting[] {
+  const beyond = next ? roundedUp(received, due) : 0;
+  if (beyond === 0) return [];
+  const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если это цена за всё, сделайте отчёт и добавьте их, иначе они останутся вашим долгом.`;
   return [{text, way: reportsWay(objectId)}];
 }
 
