@@ -213,9 +213,9 @@ function zeroCostWriteoffs(groups: AuditData['zeroCost']): AuditFinding[] {
 
 /** By what the entries say, since a correction gives them new ids; one more of them is news. */
 export function repeatedId(entry: RepeatedEntry): string {
-  const {target, crew, date, object_id, amount, name, times, isLine} = entry;
+  const {target, crew, date, firstDate = [], object_id, amount, name, times, isLine} = entry;
   const what = (!isLine && amount) || name;
-  return `twice:${[target.screen, date, crew ?? object_id, what, times].join(':')}`;
+  return ['twice', target.screen, date, crew ?? object_id, what, times].concat(firstDate).join(':');
 }
 
 export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
