@@ -80,6 +80,20 @@ test('leftovers that two devices have written off are named until one write-off 
   }
 });
 
+test('of what one device has used in its work, and another one written off by hand, no receipt is asked for', async () => {
+  const {phone, desk, site, primer, sync, told} = await openDevices();
+  const books = phone as Awaited<ReturnType<typeof openSyncingBooks>>;
+  const used = {material_id: primer, qty: 30};
+  books.work(books.priced('Грунтование', 50_00), 100, DAY, {writeoffs: [used]});
+  createManualWriteoff(desk.db, {...used, object_id: site}, desk.deps);
+  await sync();
+  for (const device of [phone, desk]) {
+    const said = told(device).hints.join();
+    expect(said).toContain('Удалите лишнее, закупку не вносите');
+    expect(said).not.toContain('внесите чек');
+  }
+});
+
 test('leftovers that two devices have carried off an object are named, wherever they went', async () => {
   const {phone, desk, site, shed, primer, sync, told} = await openDevices();
   const move = {material_id: primer, qty: 30, from_object_id: site, move_date: DAY};

@@ -37,24 +37,29 @@ function daysOfUndated(db: Database): string {
   return JSON.stringify(Object.fromEntries(undated.map(one => [one.id, writeoffDay(one)])));
 }
 
+const isByHand = sql`+output_id IS NULL`;
+
 /**
- * Material that this device and another one have each written off or moved on one day, in the same quantity: without a
- * network both may tell of the same. One device takes the same twice on purpose.
+ * Material that this device and another one have each written off by hand or moved on one day, in the same quantity:
+ * without a network both may tell of the same. One device takes the same twice on purpose. Of `used` material one may
+ * have done so with its work.
  */
-export function takenTwice(db: Database, which = hasOthers): Taken[] {
+export function takenTwice(db: Database, which = hasOthers, used = isByHand): Taken[] {
   const taken = db.all<Taken>(sql`
     WITH taken AS (
-      SELECT 'writeoff' AS screen, id, object_id AS place, material_id, qty,
-        coalesce(nullif(for_date, ''), ${daysOfUndated(db)} ->> id) AS date, created_at, elsewhere
-      FROM writeoffs WHERE +output_id IS NULL AND deleted_at IS NULL
+      SELECT 'writeoff' AS screen, id, object_id AS place, material_id, qty, created_at, elsewhere,
+        coalesce((SELECT work_date FROM outputs WHERE outputs.id = output_id),
+          nullif(for_date, ''), ${daysOfUndated(db)} ->> id) AS date, ${isByHand} AS by_hand
+      FROM writeoffs WHERE ${used} AND deleted_at IS NULL
       UNION ALL SELECT 'move', id, coalesce(from_object_id, to_object_id), material_id, qty,
-        move_date, created_at, elsewhere
+        created_at, elsewhere, move_date, 1
       FROM stock_moves WHERE deleted_at IS NULL
     ), twice AS (
       SELECT screen, place, material_id, qty, date, count(*) AS times,
-        substr(max(created_at || id), -36) AS id
+        substr(max(by_hand || created_at || id), -36) AS id
       FROM taken WHERE ${which} AND ${HAD_OTHER_DEVICE}
-      GROUP BY date, screen, place, material_id, qty HAVING min(elsewhere) <> max(elsewhere)
+      GROUP BY date, screen, place, material_id, qty
+      HAVING min(elsewhere) <> max(elsewhere) AND max(by_hand)
     )
     SELECT twice.*, name, unit FROM twice JOIN materials ON materials.id = material_id
     ORDER BY screen, place, material_id, qty, date`);
@@ -63,7 +68,8 @@ export function takenTwice(db: Database, which = hasOthers): Taken[] {
 
 /** What to do about a material that two devices have written off, where there is less than none. */
 export function writtenOffTwice(db: Database, materialId: string): string | null {
-  const [twice] = takenTwice(db, sql`material_id = ${materialId} AND screen = 'writeoff'`);
+  const isOfIt = sql`material_id = ${materialId}`;
+  const [twice] = takenTwice(db, sql`${isOfIt} AND screen = 'writeoff'`, isOfIt);
   if (!twice) return null;
   const said = `«${twice.name}»: списание от ${formatDate(twice.date)} внесено с двух устройств`;
   return `${said}. Удалите лишнее, закупку не вносите`;
