@@ -19,8 +19,8 @@ import {
 import type {Output} from '#/ledger/output/outputs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import type {Entered} from './entered-money';
 import {allSites} from './other-object';
-import type {Entered} from './told-money';
 import {toldMoney} from './told-money';
 
 /** Another room's work, a payment, a purchase or a wish that was told with work. */

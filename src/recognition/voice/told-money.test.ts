@@ -3,7 +3,7 @@ import {teamPayouts} from '#/db/schema/team';
 import {openJobReceipt} from '#/entry/receipt/open-receipt';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {discardJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {addReadJob, discardJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {deletePayoutCash} from '#/ledger/money/payout-cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -216,6 +216,67 @@ test.each<[string, Partial<ToldSum>, 'his' | 'fuel' | undefined]>([
   const [found] = toldMoney(db, answered({paid}), 'paid', at, {});
   expect([found!.entered, found!.corrects?.id]).toEqual([undefined, is && ids[is]]);
 });
+
+test.each<[string, Partial<ToldSum>, Partial<ToldSum>, boolean]>([
+  [
+    'by its sum',
+    {},
+    {words: 'Оля не десять дала, а восемь', sum: 8000_00, was_sum: 10_000_00},
+    true,
+  ],
+  [
+    'by its sum and day',
+    {},
+    {words: 'вчера не десять, а восемь', sum: 8000_00, was_sum: 10_000_00, day: DAY},
+    true,
+  ],
+  [
+    'by who has paid',
+    {},
+    {words: 'десять Саша дал, а не Оля', sum: 10_000_00, payer: 'Саша'},
+    true,
+  ],
+  [
+    'as an expense',
+    {words: 'бензин', is_expense: true},
+    {words: 'бензин не десять, а восемь', sum: 8000_00, was_sum: 10_000_00, is_expense: true},
+    true,
+  ],
+  [
+    'of another day',
+    {},
+    {words: 'не десять, а восемь', sum: 8000_00, was_sum: 10_000_00, day: '2026-03-11'},
+    false,
+  ],
+  [
+    'of another customer',
+    {},
+    {words: 'Саша не десять дал, а восемь', sum: 8000_00, was_sum: 10_000_00},
+    false,
+  ],
+  ['of another sum', {}, {words: 'не девять, а восемь', sum: 8000_00, was_sum: 9000_00}, false],
+  ['by nothing', {}, {words: 'Оля ещё десять дала', sum: 10_000_00}, false],
+])(
+  'a payment that was corrected %s is known by what was entered from that: %j, %j, %s',
+  (_, first, later, isKnown) => {
+    const {db, deps, object} = openBooks();
+    const [olya, sasha] = ['Оля', 'Саша'].map(customer_name => object('', {customer_name}));
+    const next = {created_at: '2026-03-11T17:00:00.000Z'};
+    deps.at(next.created_at);
+    const context = {kind: 'voice_output', object_id: olya!, ctx: {}} as const;
+    addReadJob(db, next, context, answered({paid: [later]}), deps);
+    const {words = '', sum, day, is_expense} = later;
+    const op_date = day ?? '2026-03-11';
+    const object_id = words.includes('Саша') ? sasha : olya;
+    const way = is_expense
+      ? ({kind: 'out', category: 'fuel'} as const)
+      : ({kind: 'in', category: 'customer_payment'} as const);
+    const id = createCashOp(db, {...way, object_id, amount: sum!, op_date, note: words}, deps);
+    const paid = [{words: 'Оля десять дала', sum: 10_000_00, ...first}];
+    const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: olya!}, {});
+    expect(told!.entered?.id).toBe(isKnown ? id : undefined);
+  },
+);
 
 test('a purchase is known by its sum or that of one material, without a sum by its day', () => {
   const {db, material, buy} = openBooks();

@@ -1,55 +1,39 @@
 import {and, between, eq, gt, inArray, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
-import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
-import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {cashOps, purchases} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
-import type {CashCategory, Money} from '#/domain';
+import type {Money} from '#/domain';
 import {
   aboutSum,
-  isAboutSum,
   DAY_MS,
+  dayFrom,
   daysBeside,
   inPassing,
+  isAboutSum,
   localDay,
   sitesLike,
   speaksOf,
   sumKopecks,
 } from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
-import {purchasesWithLines} from '#/ledger/buying/booked-before';
-import {boughtMaterials} from '#/ledger/buying/same-purchase';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobContext, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {namesThing} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
+import type {Entered, Goods} from './entered-money';
+import {paymentsOf, spentOn, spentOrBought, wordsOf} from './entered-money';
 import {allSites, siteOfMoney} from './other-object';
 
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;
-
-const THOUSAND = 1000_00;
-
-/** Where a sum stands in the books. */
-export interface Entered {
-  id: string;
-  date: string;
-  created_at: string;
-  amount: Money;
-  object_id: string | null;
-  /** Of a payment. */
-  category?: CashCategory;
-  note?: string | null;
-  purchase_id?: string | null;
-  /** Its materials that cost the sum, where all of it cost another. */
-  parts?: readonly string[];
-}
 
 /** A payment or a purchase that was told beside the work. */
 export interface ToldEntry extends ToldSum {
@@ -107,83 +91,6 @@ const isDropped = (db: Database, since: string, {words}: ToldSum) =>
     ),
   );
 
-/** What is looked for in the books. */
-interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
-  day: string;
-  /** So many before or after it. */
-  days: number;
-  /** He says that the sum was wrong. */
-  isWrong: boolean;
-}
-
-/** Gloves and film are no material: their receipt leaves an expense alone. */
-const spentOrBought = (db: Database, sought: Sought): Entered[] => [
-  ...purchasesWith(db, sought),
-  ...paymentsOf(db, {...sought, is_expense: true}).filter(({purchase_id}) => !purchase_id),
-];
-
-function paymentsOf(
-  db: Database,
-  {sum = null, is_expense = false, day, days, isWrong}: Sought,
-): Entered[] {
-  if (sum === null) return [];
-  const {id, op_date: date, amount, object_id, category, purchase_id, note} = cashOps;
-  const {kind, created_at, deleted_at} = cashOps;
-  const [least, most] = aboutSum(sum);
-  // «Тридцать семь тысяч» paid a bill of 37 456 ₽.
-  const isRounded = !is_expense && sum >= 10 * THOUSAND && sum % THOUSAND === 0;
-  const isMeant = and(
-    between(amount, least, isRounded ? Math.max(most, sum + THOUSAND - 1) : most),
-    isNearDay(date, day, days),
-    eq(kind, is_expense ? 'out' : 'in'),
-    // What was paid in a shop stands there with its purchase, which is corrected itself.
-    isWrong ? isNull(purchase_id) : undefined,
-    isNull(deleted_at),
-  );
-  return db
-    .select({id, date, created_at, amount, object_id, category, purchase_id, note})
-    .from(cashOps)
-    .where(isMeant)
-    .all();
-}
-
-/** Those of that sum, and those in which one material cost it. */
-function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[] {
-  return purchasesWithLines(db, isNearDay(purchases.doc_date, day, days)).flatMap(
-    ({purchase: {id, doc_date: date, created_at, total: amount, object_id}, lines}) => {
-      const found = {id, date, created_at, amount, object_id, purchase_id: id};
-      if (sum === null || isAboutSum(amount, sum)) return found;
-      const parts = boughtMaterials(lines).flatMap(one =>
-        Math.abs(one.amount - sum) < 1_00 ? one.key : [],
-      );
-      return parts.length > 0 ? {...found, parts} : [];
-    },
-  );
-}
-
-interface Goods {
-  names: string;
-  /** Of the materials that are known. */
-  cards: readonly (string | null)[];
-}
-
-/** What it was spent on, as far as the books know. */
-function spentOn(db: Database, {purchase_id = null, note = '', parts}: Entered): Goods {
-  const isBought = and(
-    eq(purchaseItems.purchase_id, purchase_id ?? ''),
-    parts && isOneOf(purchaseItems.material_id, parts),
-    isNull(purchaseItems.deleted_at),
-  );
-  const bought = db
-    .select({id: materials.id, name: materials.name})
-    .from(purchaseItems)
-    .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
-    .where(isBought)
-    .all();
-  const names = [note, ...bought.map(({name}) => name)].join(' ');
-  return {names, cards: bought.map(({id}) => id)};
-}
-
 /** With a sum one of the goods tells enough, without it each has to be there. */
 function isSpentOn({words, sum, items = []}: ToldSum, {names, cards}: Goods): boolean {
   const isThere = (part: string) => namesThing(part, names);
@@ -193,14 +100,6 @@ function isSpentOn({words, sum, items = []}: ToldSum, {names, cards}: Goods): bo
     id ? cards.includes(id) : isThere(name),
   );
   return [named, known].some(goods => goods.includes(true) && (sum || !goods.includes(false)));
-}
-
-/** From which the purchase was read, if it was told. */
-function wordsOf(db: Database, {purchase_id}: Entered): string | null {
-  const [read] = db.values<[string | null]>(sql`
-    SELECT iif(json_valid(llm_raw), llm_raw ->> '$.transcript', NULL)
-    FROM purchases WHERE id = ${purchase_id ?? ''}`);
-  return read?.[0] ?? null;
 }
 
 /** «Труба была не Виктору, а Тамаре» is no purchase of its own. */
@@ -260,6 +159,18 @@ function isPaidBy(
 
 const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>
   hasAny(db, teamPayouts, and(eq(teamPayouts.cash_op_id, id), eq(teamPayouts.member_id, crew)));
+
+/** The payments that he has told of since. */
+function paidSince(db: Database, day: string): ToldSum[] {
+  const {kind, created_at} = llmJobs;
+  const isSince = between(created_at, day, dayFrom(day, CORRECTED_WITHIN));
+  const jobs = db
+    .select()
+    .from(llmJobs)
+    .where(and(eq(kind, 'voice_output'), isSince))
+    .all();
+  return jobs.flatMap(job => VoiceOutputResultSchema.safeParse(jobResult(job)).data?.paid ?? []);
+}
 
 /** On which he says that it was paid or bought, else `otherwise`. */
 export const toldDay = ({day}: Pick<ToldSum, 'day'>, said: string, otherwise = said): string =>
@@ -359,6 +270,19 @@ export function toldMoney(
     const site = sites.find(({id}) => id === object_id);
     return !isKnown || !site?.customer_name || speaksOf(inPassing(`${words} ${payer}`), site);
   };
+  // «Не Арина дала, а Света»: just that stands on the object of the other one.
+  const isDenied = ({words}: ToldSum, id?: string | null) =>
+    /(?:^|\s)не\s/i.test(words) &&
+    sites.some(site => site.id === id && speaksOf(inPassing(words), site));
+  // Of two tellings that wait, the one that puts the other right may be entered first.
+  const asPutRight = (one: ToldSum): ToldSum[] =>
+    paidSince(db, day).flatMap(({sum = null, was_sum, payer, ...later}) => {
+      const isOther = isDenied(later, siteOfMoney(db, told, one, {id: objectId})?.id);
+      const wrong = was_sum ?? (isOther ? sum : null);
+      const isMeant = later.words !== one.words && (!later.day || daysOf(one).includes(later.day));
+      if (!isMeant || !wrong || !isAboutSum(one.sum ?? 0, wrong)) return [];
+      return {...one, sum, day: toldDay(one, day), ...(isOther && {payer})};
+    });
   return said.flatMap(({sum = null, was_sum: wrong = null, ...rest}, index) => {
     // «Не двадцать за семь восемьсот, а тридцать за одиннадцать семьсот»: the line is corrected, with its sum.
     const was_sum = rest.items?.some(line => line.was_qty) ? null : wrong;
@@ -377,7 +301,12 @@ export function toldMoney(
           ? isPurchaseCorrected(db, since)
           : hasCome(db, told, since, rest, others, crew)));
     if (isDone) return [];
-    const before = isOfOld ? undefined : find({...rest, sum}, crew);
+    const same = isOfOld ? undefined : find({...rest, sum}, crew);
+    const putRight = told === 'paid' && !same?.isSure ? asPutRight({...rest, sum}) : [];
+    const before =
+      putRight
+        .map(one => find(one, crew, true))
+        .find(one => one?.isSure && isOfDay(rest, one.found)) ?? same;
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
     const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;
     const isKnown = before?.isSure && !isWrong && isOfDay(rest, before.found);
@@ -386,10 +315,7 @@ export function toldMoney(
     const isPart = entered?.purchase_id && sum && aboutSum(sum)[1] < entered.amount;
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
     const like = sum === null || entered ? undefined : before?.found;
-    // «Не Арина дала, а Света»: just that stands on the object of the other one.
-    const denied = /(?:^|\s)не\s/i.test(rest.words) && told === 'paid' ? inPassing(rest.words) : '';
-    const isOther = sites.some(site => site.id === like?.object_id && speaksOf(denied, site));
-    const moved = isOther ? like : undefined;
+    const moved = told === 'paid' && isDenied(rest, like?.object_id) ? like : undefined;
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : moved;
     const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);

@@ -10,8 +10,9 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
+import type {Entered} from './entered-money';
 import {siteOfMoney} from './other-object';
-import type {Entered, ToldEntry, ToldForm} from './told-money';
+import type {ToldEntry, ToldForm} from './told-money';
 import {billPaid, formOf, toldDay, toldMoney} from './told-money';
 
 interface Form {

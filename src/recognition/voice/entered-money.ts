@@ -1,0 +1,112 @@
+import {and, between, eq, isNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isNearDay} from '#/db/near-day';
+import {isOneOf} from '#/db/one-of';
+import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import type {CashCategory, Money} from '#/domain';
+import {aboutSum, isAboutSum} from '#/domain';
+import {purchasesWithLines} from '#/ledger/buying/booked-before';
+import {boughtMaterials} from '#/ledger/buying/same-purchase';
+import type {ToldSum} from '#/ledger/jobs/voice-output-result';
+
+const THOUSAND = 1000_00;
+
+/** Where a sum stands in the books. */
+export interface Entered {
+  id: string;
+  date: string;
+  created_at: string;
+  amount: Money;
+  object_id: string | null;
+  /** Of a payment. */
+  category?: CashCategory;
+  note?: string | null;
+  purchase_id?: string | null;
+  /** Its materials that cost the sum, where all of it cost another. */
+  parts?: readonly string[];
+}
+
+/** What is looked for in the books. */
+interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
+  day: string;
+  /** So many before or after it. */
+  days: number;
+  /** He says that the sum was wrong. */
+  isWrong: boolean;
+}
+
+/** Gloves and film are no material: their receipt leaves an expense alone. */
+export const spentOrBought = (db: Database, sought: Sought): Entered[] => [
+  ...purchasesWith(db, sought),
+  ...paymentsOf(db, {...sought, is_expense: true}).filter(({purchase_id}) => !purchase_id),
+];
+
+export function paymentsOf(
+  db: Database,
+  {sum = null, is_expense = false, day, days, isWrong}: Sought,
+): Entered[] {
+  if (sum === null) return [];
+  const {id, op_date: date, amount, object_id, category, purchase_id, note} = cashOps;
+  const {kind, created_at, deleted_at} = cashOps;
+  const [least, most] = aboutSum(sum);
+  // «Тридцать семь тысяч» paid a bill of 37 456 ₽.
+  const isRounded = !is_expense && sum >= 10 * THOUSAND && sum % THOUSAND === 0;
+  const isMeant = and(
+    between(amount, least, isRounded ? Math.max(most, sum + THOUSAND - 1) : most),
+    isNearDay(date, day, days),
+    eq(kind, is_expense ? 'out' : 'in'),
+    // What was paid in a shop stands there with its purchase, which is corrected itself.
+    isWrong ? isNull(purchase_id) : undefined,
+    isNull(deleted_at),
+  );
+  return db
+    .select({id, date, created_at, amount, object_id, category, purchase_id, note})
+    .from(cashOps)
+    .where(isMeant)
+    .all();
+}
+
+/** Those of that sum, and those in which one material cost it. */
+function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[] {
+  return purchasesWithLines(db, isNearDay(purchases.doc_date, day, days)).flatMap(
+    ({purchase: {id, doc_date: date, created_at, total: amount, object_id}, lines}) => {
+      const found = {id, date, created_at, amount, object_id, purchase_id: id};
+      if (sum === null || isAboutSum(amount, sum)) return found;
+      const parts = boughtMaterials(lines).flatMap(one =>
+        Math.abs(one.amount - sum) < 1_00 ? one.key : [],
+      );
+      return parts.length > 0 ? {...found, parts} : [];
+    },
+  );
+}
+
+export interface Goods {
+  names: string;
+  /** Of the materials that are known. */
+  cards: readonly (string | null)[];
+}
+
+/** What it was spent on, as far as the books know. */
+export function spentOn(db: Database, {purchase_id = null, note = '', parts}: Entered): Goods {
+  const isBought = and(
+    eq(purchaseItems.purchase_id, purchase_id ?? ''),
+    parts && isOneOf(purchaseItems.material_id, parts),
+    isNull(purchaseItems.deleted_at),
+  );
+  const bought = db
+    .select({id: materials.id, name: materials.name})
+    .from(purchaseItems)
+    .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
+    .where(isBought)
+    .all();
+  const names = [note, ...bought.map(({name}) => name)].join(' ');
+  return {names, cards: bought.map(({id}) => id)};
+}
+
+/** From which the purchase was read, if it was told. */
+export function wordsOf(db: Database, {purchase_id}: Entered): string | null {
+  const [read] = db.values<[string | null]>(sql`
+    SELECT iif(json_valid(llm_raw), llm_raw ->> '$.transcript', NULL)
+    FROM purchases WHERE id = ${purchase_id ?? ''}`);
+  return read?.[0] ?? null;
+}
