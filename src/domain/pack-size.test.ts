@@ -27,6 +27,14 @@ test.each([
   expect(countedOn({name, unit}, {qty, unit: said})).toEqual({qty: counted, unit: countedIn});
 });
 
+test.each([
+  ['Дюбель (100 шт)', 'шт', 1, 2],
+  ['Дюбель', 'шт', 100, 200],
+  ['Затирка 2кг', 'шт', 100, 2],
+])('two packs of «%s» in %s are counted as before, by %d: %d', (name, unit, pack, qty) => {
+  expect(countedOn({name, unit}, {qty: 2, unit: 'пачки'}, () => pack)).toEqual({qty, unit});
+});
+
 test('«сотня кабеля» are metres, though he buys it in coils', () => {
   const counted = countedOn({name: 'Кабель', unit: 'м'}, {qty: 1, unit: 'сотня'}, () => 100);
   expect(counted).toEqual({qty: 100, unit: 'м'});

@@ -83,10 +83,10 @@ export function countedOn(
     const held = isMeasure(unit) ? null : packSize(name, said.unit);
     return held ? {qty: roundQty(said.qty / held), unit} : said;
   }
-  const size = isMeasure(unit) ? (packSize(name, unit) ?? bought()) : null;
-  if (size !== null) return {qty: roundQty(said.qty * size), unit};
   const isPack = unitKey(said.unit) === 'упак' && countsAs('шт', unit);
-  return isPack && IS_PACK.test(name) ? {...said, unit} : said;
+  if (!isMeasure(unit) && !isPack) return said;
+  const size = (isPack ? IS_PACK.test(name) && 1 : packSize(name, unit)) || bought();
+  return size ? {qty: roundQty(said.qty * size), unit} : said;
 }
 
 /** So much as the card counts it; null where its name doesn't tell. */

@@ -48,6 +48,19 @@ test('sacks of which nobody has named the sum tell by their card', () => {
   expect(boughtPack(db, putty)).toBe(25);
 });
 
+test.each([
+  ['СВП зажимы 1,5 мм 100 шт', 2, 1],
+  ['СВП зажимы 1,5 мм 100 шт', 200, 100],
+  ['Розетка', 2, null],
+])('«%s», of which two were printed and %d counted, comes in packs of %s', (name, qty, pack) => {
+  const {db, material, buy} = openBooks();
+  const clips = material({name, unit: 'шт'});
+  const items = [receiptItem({name, qty: 2, unit: 'шт', price: 640_00, amount: 1280_00})];
+  const llm_raw = JSON.stringify({...RECEIPT, items});
+  buy(clips, qty, 1280_00 / qty, null, {source: 'receipt_llm', llm_raw});
+  expect(boughtPack(db, clips)).toBe(pack);
+});
+
 test.each([0, 1500_00])('lines of one sum don’t tell what a coil of one of them holds: %s', sum => {
   const {db, deps, material, object} = openBooks();
   const [cable, box] = [material(), material()];

@@ -1,6 +1,6 @@
 import {and, desc, eq, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {outputs, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
+import {materials, outputs, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
 import {
@@ -8,6 +8,7 @@ import {
   groupBy,
   isMeasure,
   MONEY_TOLERANCE,
+  packSize,
   roundQty,
   totalQty,
   unitsAgree,
@@ -96,9 +97,10 @@ function usedPack(db: Database, materialId: string): Quantity | null {
     .orderBy(desc(writeoffs.created_at))
     .limit(LATEST * ROOMS);
   const latest = db
-    .select({llm_raw, qty: sql<Quantity>`sum(${qty})`})
+    .select({llm_raw, qty: sql<Quantity>`sum(${qty})`, unit: materials.unit})
     .from(writeoffs)
     .innerJoin(outputs, eq(id, output_id))
+    .innerJoin(materials, eq(materials.id, material_id))
     .where(and(inArray(writeoffs.id, uses), isNotNull(llm_raw)))
     // Each room has a record of its own.
     .groupBy(llm_raw)
@@ -116,8 +118,9 @@ function usedPack(db: Database, materialId: string): Quantity | null {
       line => isPack(line.unit) && !line.is_total && !line.is_correction,
     );
     const pack = roundQty(used.qty / totalQty(told));
+    const isLikely = pack > 1 || (pack === 1 && !isMeasure(used.unit));
     // No sack holds 20,833 кг: he had used one less than he told.
-    return isCounted && !isByNorm && pack > 1 && Number.isInteger(roundQty(pack * 10)) ? pack : [];
+    return isCounted && !isByNorm && isLikely && Number.isInteger(roundQty(pack * 10)) ? pack : [];
   });
   return packs.length > 0 ? Math.max(...packs.slice(0, LATEST_PACKS)) : null;
 }
@@ -156,6 +159,8 @@ function packIn({answer, qty, amount}: Counted, card: string | false): BoughtPac
   const [printed, ...others] = data?.items.filter(isIt) ?? [];
   // Another line's sum may be the same.
   if (!printed || others.length > 0) return [];
-  const {name, qty: packs} = printed;
-  return packs > 0 && packs < qty ? [{name, qty, pack: roundQty(qty / packs)}] : [];
+  const {name, unit, qty: packs} = printed;
+  // «Крестики 200 шт» may be kept by the pack.
+  const isPiece = packs === qty && !isMeasure(unit) && packSize(name, 'шт') !== null;
+  return packs > 0 && (packs < qty || isPiece) ? [{name, qty, pack: roundQty(qty / packs)}] : [];
 }

@@ -384,6 +384,19 @@ test.each<[string, {room?: string}, number, object]>([
 });
 
 test.each([
+  ['шт', {qty: '3', unit: 'шт'}],
+  ['кг', {qty: '3', unit: 'пачки'}],
+])('packs that he has booked as so many %s are booked so again: %j', (unit, next) => {
+  const {material, buy, socket, dictate, book} = openToldDays();
+  const clips = material({name: 'Зажимы', unit});
+  buy(clips, 10, 640_00);
+  const tell = (day: string, qty: number) =>
+    dictate(`${day}T15:00:00.000Z`, [[socket, 1]], [[clips, qty, {unit: 'пачки'}]])();
+  book(tell('2026-03-09', 2));
+  expect(tell('2026-03-10', 3).start.writeoffs[0]).toMatchObject(next);
+});
+
+test.each([
   ['метров', 'м', null],
   [' Шт. ', 'шт', null],
   ['', 'шт', null],
