@@ -110,21 +110,23 @@ export function overdrawnSince(db: Database, since: string) {
 export function overdrawnOn(db: Database, objectId: string) {
   const used = overdrawnMaterials(db, eq(writeoffs.object_id, objectId));
   return used.filter(({id, own_qty, place}) =>
-    place ? place === objectId : lackedOn(db, objectId, id, -own_qty, OWN_USED) > 0,
+    place
+      ? place === objectId
+      : lackedOn(db, objectId, id, -own_qty, OWN_USED).some(use => use.open > WASTE * use.used),
   );
 }
 
 const OWN_USED = sql<Quantity>`${writeoffs.qty} - ${writeoffs.customer_qty}`;
 const FROM_WAREHOUSE = sql<Quantity>`${OWN_USED} - ${writeoffs.object_own_qty}`;
 
-/** How much of what is missing the object has used: nothing covers the last uses. */
+/** The uses on the object that took some of what is missing: nothing covers the last ones. */
 function lackedOn(
   db: Database,
   objectId: string,
   materialId: string,
   missing: Quantity,
   used: typeof OWN_USED,
-): Quantity {
+): {open: Quantity; used: Quantity}[] {
   const {material_id, object_id: place, deleted_at, elsewhere, entered_at, created_at} = writeoffs;
   let left = missing;
   return db
@@ -133,11 +135,11 @@ function lackedOn(
     .where(and(eq(material_id, materialId), isNull(deleted_at), eq(elsewhere, false)))
     .orderBy(desc(sql`coalesce(${entered_at}, ${created_at})`))
     .all()
-    .reduce((sum, use) => {
+    .flatMap(use => {
       const open = Math.min(use.used, Math.max(0, left));
       left -= open;
-      return use.place === objectId ? roundQty(sum + open) : sum;
-    }, 0);
+      return use.place === objectId ? {open, used: use.used} : [];
+    });
 }
 
 /**
@@ -178,5 +180,6 @@ export function lackingOn(
   const lacking = roundQty(qty - availableForObject(db, material_id, objectId));
   const owed = -placeQty(db, material_id, null).own;
   if (lacking <= 0 || owed <= 0 || isBrigadeObject(db, objectId)) return lacking;
-  return roundQty(lacking + lackedOn(db, objectId, material_id, owed, FROM_WAREHOUSE));
+  const lacked = lackedOn(db, objectId, material_id, owed, FROM_WAREHOUSE);
+  return roundQty(lacked.reduce((sum, {open}) => sum + open, lacking));
 }

@@ -89,6 +89,22 @@ it("names the crews' records of its days that wait to be accepted", async () => 
   expect(checks('2026-03-10')).toEqual([]);
 });
 
+it.each([
+  ['pieces that have no receipt', 22.5, 1],
+  ['no waste that a norm has counted', 32.5, 0],
+])('names %s, on this bill and the next one: of 32.55 m %d were bought', (_, bought, named) => {
+  const {db, deps, object, material, buy} = openBooks();
+  const skirting = material({name: 'Плинтус'});
+  const missing = (day: string, qty: number, came: number) => {
+    deps.at(`${day}T09:00:00.000Z`);
+    const object_id = object();
+    createManualWriteoff(db, {material_id: skirting, object_id, qty}, deps);
+    buy(skirting, came, 110_00);
+    return reportChecks(db, object_id, {from: '2026-03-01', to: TODAY}, TODAY).length;
+  };
+  expect([missing('2026-03-08', 32.55, bought), missing(TODAY, 50, 50)]).toEqual([named, named]);
+});
+
 it('names missing material only where it was used', () => {
   const {db, deps, object, material, buy} = openBooks();
   const [first, second] = [object(), object()];
