@@ -41,8 +41,6 @@ import {
 } from './payout-plan';
 import type {PayoutChoices, PayoutTarget} from './payout-target';
 
-const TABLES = ['_team_payouts'];
-
 interface FormProps {
   db: Database;
   onDone: () => void;
@@ -167,7 +165,7 @@ type EditFormProps = FormProps & PayoutChoices;
 /** Of a whole payment: spread over several reports, it keeps to them. */
 export function PayoutEditForm({id, ...props}: EditFormProps & {id: string}) {
   const {db, onCancel} = props;
-  const form = useFollowedForm(readPayout(db, id), TABLES, undefined, id);
+  const form = useFollowedForm(readPayout(db, id), undefined, id);
   if (form) return <PayoutEdit id={id} form={form} {...props} />;
   return (
     <Card>

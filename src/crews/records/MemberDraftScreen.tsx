@@ -39,8 +39,6 @@ export interface MemberDraftParams {
   photos?: string;
 }
 
-const TABLES = ['_team_drafts', '_team_member_objects'];
-
 export function MemberDraftScreen({
   space = '',
   object: object_id = '',
@@ -49,10 +47,7 @@ export function MemberDraftScreen({
 }: MemberDraftParams) {
   const db = useWorkspaceDb();
   const target = {space, object_id};
-  const form = useFollowedForm(
-    readDraftForm(db, {space, object: object_id, ...params}, seedDeps),
-    TABLES,
-  );
+  const form = useFollowedForm(readDraftForm(db, {space, object: object_id, ...params}, seedDeps));
   if (form) {
     const wanted = kind === 'work' ? 'work' : 'purchase';
     return <DraftForm form={form} target={target} kind={form.opened.draft?.kind ?? wanted} />;

@@ -27,15 +27,13 @@ import {CloseBuy} from './CloseBuy';
 import type {BuyItemParams, OpenedBuy} from './open-buy';
 import {openBuy} from './open-buy';
 
-const TABLES = ['buy_items', 'materials'];
-
 /** One item of the buy list, new or old. */
 export function BuyEdit(params: BuyItemParams) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(today => {
     const opened = openBuy(db, params, localNoon(today));
     return opened && withDate({...opened, date: opened.due});
-  }, TABLES);
+  });
   return form ? (
     <BuyForm form={form} />
   ) : (

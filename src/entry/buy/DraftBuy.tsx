@@ -21,8 +21,6 @@ import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 
-const TABLES = ['materials', 'objects'];
-
 /** The items that the assistant proposes, to be checked and added together. */
 export function DraftBuy({draft}: {draft: string}) {
   const [handoff, close] = useHandoff(draft, 'buy_add');
@@ -41,7 +39,7 @@ type ProposedItemsProps = {handoff: Handoff<'buy_add'>; close: CloseHandoff};
 function ProposedItems({handoff, close}: ProposedItemsProps) {
   const {objectId, drafts} = handoff;
   const db = useWorkspaceDb();
-  const form = useFollowedForm(() => ({start: proposedFields(db, objectId, drafts)}), TABLES);
+  const form = useFollowedForm(() => ({start: proposedFields(db, objectId, drafts)}));
   return form && <ItemsForm handoff={handoff} close={close} form={form} />;
 }
 

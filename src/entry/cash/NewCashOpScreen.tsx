@@ -7,15 +7,13 @@ import {CashForm} from './CashForm';
 import type {CashParams} from './open-cash';
 import {newCash, openCash} from './open-cash';
 
-const TABLES = ['cash_ops', 'reports'];
-
 export function NewCashOpScreen({editId, ...start}: CashParams) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(today => {
     if (!editId) return withDate(newCash(db, start, today));
     const opened = openCash(db, recordNow(db, 'cash', editId), start);
     return 'refusal' in opened ? null : withDate(opened);
-  }, TABLES);
+  });
   if (form) return <CashForm form={form} />;
   const refused = editId ? openCash(db, editId) : null;
   return (

@@ -24,14 +24,12 @@ import type {MaterialCardData} from './material-card';
 import {findMaterial, readMaterialCard} from './material-card';
 import {MergeMaterial} from './MergeMaterial';
 
-const TABLES = ['materials'];
-
 export function MaterialScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(() => {
     const material = findNow(id, at => findMaterial(db, at));
     return material && {material, start: fieldsOf(material)};
-  }, TABLES);
+  });
   const now = form?.opened.material.id ?? id;
   const [data] = useDbQuery(() => readMaterialCard(db, now), [db, now]);
   return form && data ? (

@@ -39,8 +39,6 @@ import {ownAtSource, readMove} from './move-form';
 import type {MoveParams, OpenedMove} from './open-move';
 import {openMove} from './open-move';
 
-const TABLES = ['stock_moves', 'materials'];
-
 export function MoveScreen(params: MoveParams) {
   const db = useWorkspaceDb();
   const {editId} = params;
@@ -48,7 +46,7 @@ export function MoveScreen(params: MoveParams) {
     const record = editId && recordNow(db, 'move', editId);
     const opened = openMove(db, {...params, editId: record}, today);
     return opened && withDate(opened);
-  }, TABLES);
+  });
   return form ? (
     <MoveForm form={form} />
   ) : (

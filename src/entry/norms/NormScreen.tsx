@@ -35,11 +35,9 @@ const WORK_TEXTS = {
   notFound: 'Не нашлось - проверьте название или добавьте работу в прайс.',
 };
 
-const TABLES = ['consumption_norms', 'materials', 'work_types'];
-
 export function NormScreen(params: NormParams) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readNormForm(db, params), TABLES);
+  const form = useFollowedForm(readNormForm(db, params));
   return form ? (
     <NormForm form={form} />
   ) : (

@@ -13,14 +13,12 @@ import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {isForAnother, objectEntry} from './object-fields';
 import {ObjectForm} from './ObjectForm';
 
-const TABLES = ['objects'];
-
 export function EditObjectScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(() => {
     const object = getObject(db, id);
     return object && {start: objectEntry(object)};
-  }, TABLES);
+  });
   const save = useSave(
     (input: ObjectInput) => {
       updateObject(db, id, input, seedDeps);

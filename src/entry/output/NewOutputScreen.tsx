@@ -9,14 +9,9 @@ import {enteredOutput} from './output-state';
 import {OutputForm} from './OutputForm';
 import {readOutput} from './read-output';
 
-const TABLES = [
-  ...['outputs', 'output_items', 'output_photos', 'writeoffs'],
-  ...['objects', 'object_works', 'materials'],
-];
-
 export function NewOutputScreen(params: OutputParams) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readOutput(db, params), TABLES, enteredOutput);
+  const form = useFollowedForm(readOutput(db, params), enteredOutput);
   const crewObject = params.editId ? null : parseTeamObjectKey(params.objectId);
   if (crewObject) return <Redirect href={memberDraftRoute(crewObject, 'work')} />;
   if (form) return <OutputForm form={form} jobId={params.jobId} />;

@@ -5,11 +5,9 @@ import type {PurchaseParams} from './purchase-record';
 import {PurchaseForm} from './PurchaseForm';
 import {readPurchase} from './read-purchase';
 
-const TABLES = ['purchases', 'purchase_items', 'purchase_photos', 'materials', 'buy_items'];
-
 export function NewPurchaseScreen(params: PurchaseParams) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readPurchase(db, params), TABLES);
+  const form = useFollowedForm(readPurchase(db, params));
   const {jobId, note, amount} = params;
   const words = note && [`«${note}»`, amount && `${amount} ₽`].filter(Boolean).join(' - ');
   return form ? (

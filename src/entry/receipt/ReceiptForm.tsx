@@ -40,8 +40,6 @@ import {isCorrection, paidFor, repaidLines, takenLines} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
-const TABLES = ['materials', 'objects'];
-
 type ReceiptFormProps = {
   /** Taken once: give the form a `key` where a new result takes its place. */
   opened: OpenedReceipt;
@@ -59,7 +57,7 @@ type ReceiptFormProps = {
 
 export function ReceiptForm(props: ReceiptFormProps) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readReceipt(db, props.opened), TABLES);
+  const form = useFollowedForm(readReceipt(db, props.opened));
   return form && <FilledReceipt form={form} {...props} />;
 }
 

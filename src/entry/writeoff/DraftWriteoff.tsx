@@ -8,8 +8,6 @@ import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {readProposed} from './open-writeoff';
 import {WriteoffsForm} from './WriteoffsForm';
 
-const TABLES = ['materials', 'objects'];
-
 /** The write-offs that the assistant proposes, to be checked and booked together. */
 export function DraftWriteoff({draft}: {draft: string}) {
   const [handoff, close] = useHandoff(draft, 'writeoff');
@@ -27,7 +25,7 @@ type DraftProps = {handoff: Handoff<'writeoff'>; close: CloseHandoff};
 
 function FollowedDraft({handoff, close}: DraftProps) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readProposed(db, handoff), TABLES);
+  const form = useFollowedForm(readProposed(db, handoff));
   return (
     form && <WriteoffsForm form={form} save={book => bookHandoff(handoff, book)} close={close} />
   );

@@ -10,12 +10,10 @@ import {bookLying, readLying} from './open-writeoff';
 import {allUsed, usedLines} from './writeoff-form';
 import {WriteoffsForm} from './WriteoffsForm';
 
-const TABLES = ['materials', 'material_stock', 'objects'];
-
 /** What lies on the object: the user says how much of it was used up, and the rest stays or is moved. */
 export function LyingWriteoff({objectId, date}: {objectId: string; date: string | undefined}) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readLying(db, objectId, date), TABLES);
+  const form = useFollowedForm(readLying(db, objectId, date));
   if (!form) {
     return <EmptyScreen title="Списывать нечего" hint="Своего материала на объекте больше нет." />;
   }

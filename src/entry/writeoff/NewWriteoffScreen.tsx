@@ -9,8 +9,6 @@ import type {CorrectedWriteoff} from './open-writeoff';
 import {newWriteoff, openUse, openWriteoff} from './open-writeoff';
 import {SingleWriteoff} from './SingleWriteoff';
 
-const TABLES = ['writeoffs', 'material_uses', 'materials'];
-
 /** The parameters of the route. */
 export interface WriteoffParams extends CorrectedWriteoff {
   /** What the assistant proposes. */
@@ -36,7 +34,7 @@ function RecordScreen({editId, useId, ...is}: Omit<WriteoffParams, 'draft'>) {
   const form = useFollowedForm(today => {
     const opened = open(today);
     return opened && withDate(opened);
-  }, TABLES);
+  });
   if (form) return <SingleWriteoff form={form} />;
   return editId ? (
     <EmptyScreen

@@ -1,12 +1,13 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useMemo, useRef, useState} from 'react';
 import {writtenRows} from '#/db/kept-reading';
+import {withTables} from '#/db/noted-tables';
 import {idsSince} from '#/ledger/successors';
 import {attempt} from '#/ui/errors/show-error';
 import {isTyped} from '#/ui/forms/typed';
 import {sameData} from '#/ui/hooks/query-runs';
 import {useClosing} from '#/ui/hooks/useClosing';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {versions} from '#/ui/hooks/useTableVersion';
 import {useBookDay, useWorkspaceDb} from '#/ui/workspace/context';
 import type {FormState, Opened, ReadForm} from './form-state';
 import {followBooks, openForm} from './form-state';
@@ -28,14 +29,16 @@ export interface FollowedForm<Form extends Opened> {
 
 const all = (fields: unknown) => fields;
 
+/** What a merge drops there gets another id in the form, whatever that has read. */
+const MERGED = ['materials', 'work_types', 'object_works'];
+
 /**
- * A form that holds unsaved input on a record, a draft or an object. Whenever it comes to the front,
- * when one of the tables changes and on a new day it goes on from what the books say by then, and what
- * was typed stays; leaving it asks first. Null once that is gone.
+ * A form that holds unsaved input on a record, a draft or an object. Whenever it comes to the front, when
+ * one of the tables changes that it has read and on a new day it goes on from what the books say by then,
+ * and what was typed stays; leaving it asks first. Null once that is gone.
  */
 export function useFollowedForm<Form extends Opened>(
   read: ReadForm<Form>,
-  tables: readonly string[],
   /** The part of the fields that the user enters, where the form keeps its view there, too. */
   entered: (fields: Form['start']) => unknown = all,
   /** Where the route doesn't name it. */
@@ -45,13 +48,15 @@ export function useFollowedForm<Form extends Opened>(
   const today = useBookDay();
   const closing = useClosing();
   const earlier = useEarlierInput<Pick<FormState<Form>, 'start' | 'fields' | 'today'>>(record);
-  const [state, setState] = useState(() => {
-    const opened = openForm(read, today);
-    if (!opened || !earlier) return opened;
-    return followBooks(db, {...opened, ...earlier}, read, today, idsSince(db));
-  });
-  const version = useTableVersion(tables);
-  const latest = useRef({state, read, isFront: false, written: -1, day: today});
+  const [[opening, named]] = useState(() =>
+    withTables(() => {
+      const opened = openForm(read, today);
+      if (!opened || !earlier) return opened;
+      return followBooks(db, {...opened, ...earlier}, read, today, idsSince(db));
+    }),
+  );
+  const [state, setState] = useState(opening);
+  const latest = useRef({state, read, tables: named, isFront: false, written: -1, day: today});
   useEffect(() => {
     latest.current.read = read;
   });
@@ -67,10 +72,12 @@ export function useFollowedForm<Form extends Opened>(
     if (closing.isBegun() || (form.written === written && form.day === today)) return;
     form.written = written;
     form.day = today;
-    const next = form.state
-      ? followBooks(db, form.state, form.read, today)
-      : openForm(form.read, today);
-    if (!sameData(form.state, next)) set(next);
+    const {state: old, read: readNow} = form;
+    const [next, tables] = withTables(() =>
+      old ? followBooks(db, old, readNow, today) : openForm(readNow, today),
+    );
+    form.tables = tables;
+    if (!sameData(old, next)) set(next);
   }, [db, set, today, closing]);
 
   // The opening has just read it all. Another form on this screen may have been saved before.
@@ -87,9 +94,14 @@ export function useFollowedForm<Form extends Opened>(
       };
     }, [follow]),
   );
-  useEffect(() => {
-    if (latest.current.isFront) follow();
-  }, [version, follow]);
+  useEffect(
+    () =>
+      versions.subscribe(changed => {
+        const {isFront, tables} = latest.current;
+        if (isFront && [...MERGED, ...tables].some(table => changed.has(table))) follow();
+      }),
+    [follow],
+  );
 
   const change = useCallback(
     (edit: (old: Form['start']) => Form['start']) => {
