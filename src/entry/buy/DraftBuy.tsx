@@ -1,8 +1,7 @@
-import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {bookHandoff} from '#/assistant/handoffs/handoffs';
 import {proposedFields} from '#/assistant/handoffs/prefill';
-import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
-import {useHandoff} from '#/assistant/handoffs/useHandoff';
+import type {ProposalProps} from '#/assistant/handoffs/ProposedForm';
+import {ProposedForm} from '#/assistant/handoffs/ProposedForm';
 import {seedDeps} from '#/db/app-db';
 import {listObjects} from '#/ledger/objects/objects';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
@@ -13,7 +12,6 @@ import {changedLine} from '#/recognition/voice/draft';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Card} from '#/ui/kit/Card';
-import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Screen} from '#/ui/kit/Screen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -23,27 +21,19 @@ import {SaveButton} from '#/widgets/places/SaveButton';
 
 /** The items that the assistant proposes, to be checked and added together. */
 export function DraftBuy({draft}: {draft: string}) {
-  const [handoff, close] = useHandoff(draft, 'buy_add');
-  return handoff ? (
-    <ProposedItems handoff={handoff} close={close} />
-  ) : (
-    <EmptyScreen
-      title="Предложение устарело"
-      hint="Позиции уже добавлены или приложение перезапускалось - попросите ассистента ещё раз."
-    />
+  return (
+    <ProposedForm id={draft} kind="buy_add" form={ProposedItems} done="Позиции уже добавлены" />
   );
 }
 
-type ProposedItemsProps = {handoff: Handoff<'buy_add'>; close: CloseHandoff};
-
-function ProposedItems({handoff, close}: ProposedItemsProps) {
+function ProposedItems({handoff, close}: ProposalProps<'buy_add'>) {
   const {objectId, drafts} = handoff;
   const db = useWorkspaceDb();
   const form = useFollowedForm(() => ({start: proposedFields(db, objectId, drafts)}));
   return form && <ItemsForm handoff={handoff} close={close} form={form} />;
 }
 
-type ItemsFormProps = ProposedItemsProps & {
+type ItemsFormProps = ProposalProps<'buy_add'> & {
   form: FollowedForm<{start: ReturnType<typeof proposedFields<VoiceBuyDraft>>}>;
 };
 

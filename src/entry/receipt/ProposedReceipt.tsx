@@ -1,14 +1,12 @@
 import {useMemo} from 'react';
-import type {Handoff} from '#/assistant/handoffs/handoffs';
-import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
-import {useHandoff} from '#/assistant/handoffs/useHandoff';
+import type {ProposalProps} from '#/assistant/handoffs/ProposedForm';
+import {ProposedForm} from '#/assistant/handoffs/ProposedForm';
 import {seedDeps} from '#/db/app-db';
 import {useBookOnce} from '#/entry/purchase/useBookOnce';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {attempt} from '#/ui/errors/show-error';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
-import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {openProposedReceipt} from './open-receipt';
@@ -18,18 +16,10 @@ import {ReceiptForm} from './ReceiptForm';
 
 /** The purchase that the assistant proposes. */
 export function ProposedReceipt({id}: {id: string}) {
-  const [handoff, close] = useHandoff(id, 'receipt');
-  return handoff ? (
-    <Proposal handoff={handoff} close={close} />
-  ) : (
-    <EmptyScreen
-      title="Предложение устарело"
-      hint="Приход уже проведён или приложение перезапускалось - попросите ассистента ещё раз."
-    />
-  );
+  return <ProposedForm id={id} kind="receipt" form={Proposal} done="Приход уже проведён" />;
 }
 
-function Proposal({handoff, close}: {handoff: Handoff<'receipt'>; close: CloseHandoff}) {
+function Proposal({handoff, close}: ProposalProps<'receipt'>) {
   const db = useWorkspaceDb();
   const opened = useMemo(() => openProposedReceipt(handoff), [handoff]);
   const save = useSave(

@@ -1,8 +1,6 @@
-import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {bookHandoff} from '#/assistant/handoffs/handoffs';
-import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
-import {useHandoff} from '#/assistant/handoffs/useHandoff';
-import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import type {ProposalProps} from '#/assistant/handoffs/ProposedForm';
+import {ProposedForm} from '#/assistant/handoffs/ProposedForm';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {readProposed} from './open-writeoff';
@@ -10,20 +8,12 @@ import {WriteoffsForm} from './WriteoffsForm';
 
 /** The write-offs that the assistant proposes, to be checked and booked together. */
 export function DraftWriteoff({draft}: {draft: string}) {
-  const [handoff, close] = useHandoff(draft, 'writeoff');
-  return handoff ? (
-    <FollowedDraft handoff={handoff} close={close} />
-  ) : (
-    <EmptyScreen
-      title="Предложение устарело"
-      hint="Списание уже сделано или приложение перезапускалось - попросите ассистента ещё раз."
-    />
+  return (
+    <ProposedForm id={draft} kind="writeoff" form={FollowedDraft} done="Списание уже сделано" />
   );
 }
 
-type DraftProps = {handoff: Handoff<'writeoff'>; close: CloseHandoff};
-
-function FollowedDraft({handoff, close}: DraftProps) {
+function FollowedDraft({handoff, close}: ProposalProps<'writeoff'>) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(readProposed(db, handoff));
   return (

@@ -1,6 +1,5 @@
 import type {ReactNode} from 'react';
 import {useMemo} from 'react';
-import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -41,7 +40,7 @@ type WriteoffsFormProps = {
   write?: (db: Database, writeoffs: ManualWriteoffInput[], deps: ServiceDeps) => unknown;
   /** Saves what `book` writes, and gives false where there was nothing left to save. */
   save: (book: () => string) => boolean;
-  close: CloseHandoff;
+  close: (isSaved: boolean) => void;
   /** Stands over the lines. */
   start?: ReactNode;
 };
