@@ -74,6 +74,11 @@ export function parseRubles(text: string): Money | null {
   return Number.isSafeInteger(amount) ? kopecks(amount) : null;
 }
 
+/** A typed percent, in hundredths: like a sum it has two digits after the comma at the most. */
+export function parsePercent(text: string): number | null {
+  return parseRubles(text.replaceAll('%', ''));
+}
+
 /** The text of an editable amount field; `parseRubles` reads it back. */
 export function kopecksToInput(amount: Money): string {
   return String(amount / 100).replace('.', ',');

@@ -1,5 +1,12 @@
 import type {Money} from '#/domain';
-import {kopecks, likelyPrice, normalizeWorkName, priceDoubt, qtyWithUnit} from '#/domain';
+import {
+  kopecks,
+  likelyPrice,
+  normalizeWorkName,
+  parsePercent,
+  priceDoubt,
+  qtyWithUnit,
+} from '#/domain';
 
 /** A work of the price list being edited: an object's, or the default one. */
 export interface BulkRow {
@@ -92,9 +99,7 @@ export function bulkDoubts(lines: readonly BulkLine[]): string[] {
 
 /** A typed percent, when prices can go up or down by so much. */
 export function pctOf(text: string, direction: 'up' | 'down'): number | null {
-  const typed = text.replace(/[\s%]/g, '').replace(',', '.');
-  if (!/^\d{1,3}(\.\d{1,2})?$/.test(typed)) return null;
-  const pct = Number(typed);
+  const pct = (parsePercent(text) ?? 0) / 100;
   const isPossible = pct > 0 && (direction === 'up' ? pct <= 500 : pct < 100);
   return isPossible ? pct : null;
 }

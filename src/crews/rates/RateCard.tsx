@@ -8,8 +8,8 @@ import {
   basePriceLine,
   hasNumber,
   objectPriceLine,
-  parsePercent,
-  parseRubles,
+  parseShare,
+  parseSum,
   ratePreview,
   withMode,
 } from './rate-drafts';
@@ -22,8 +22,8 @@ const MODES = [
 const OBJECT_MODES = [{value: 'inherit', label: 'Как у бригады'}, ...MODES] as const;
 
 const FIELDS = {
-  share: {label: 'Доля, %', parse: parsePercent},
-  fixed: {label: 'Сумма за единицу, ₽', parse: parseRubles},
+  share: {label: 'Доля, %', parse: parseShare},
+  fixed: {label: 'Сумма за единицу, ₽', parse: parseSum},
 };
 
 type RateCardProps = {

@@ -25,7 +25,7 @@ import {
   changedCount,
   changedRates,
   isObjectMode,
-  parsePercent,
+  parseShare,
   toDraft,
 } from './rate-drafts';
 import {RateCard} from './RateCard';
@@ -193,7 +193,7 @@ function ForAllRates({busy, onShare, onInherit}: ForAllRatesProps) {
       <Field
         label="Свой %"
         placeholder="например, 55"
-        parse={parsePercent}
+        parse={parseShare}
         value={own}
         onChangeText={setOwn}
       />

@@ -9,8 +9,8 @@ import {
   changedCount,
   changedRates,
   isObjectMode,
-  parsePercent,
-  parseRubles,
+  parseShare,
+  parseSum,
   ratePreview,
   toDraft,
   withMode,
@@ -50,7 +50,7 @@ test.each([
   ['5,', null, null],
   ['', null, null],
 ])('«%s» is the share %s and the sum %s', (text, share, sum) => {
-  expect([parsePercent(text), parseRubles(text)]).toEqual([share, sum]);
+  expect([parseShare(text), parseSum(text)]).toEqual([share, sum]);
 });
 
 test.each<[DraftMode, number, number | null, number | null]>([

@@ -1,7 +1,6 @@
 import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {formatRub, kopecksToInput, qtyWithUnit} from '#/domain';
-import {typedNumber} from '#/domain/decimal-text';
+import {formatRub, kopecksToInput, parsePercent, parseRubles, qtyWithUnit} from '#/domain';
 import type {RateChange} from '#/server/client/team/crew-calls';
 import type {Rate} from '#/server/formats/team/crews';
 
@@ -17,24 +16,14 @@ export interface RateDraft {
 /** A hundred percent, in hundredths. */
 const WHOLE = 10_000;
 
-function hundredths(text: string, shape: RegExp): number | null {
-  const [, whole, fraction = ''] = shape.exec(text) ?? [];
-  return whole === undefined ? null : Number(whole + fraction.padEnd(2, '0'));
-}
+const LARGEST_SUM: Money = 9_999_999_99;
 
-/** In hundredths of a percent. */
-export function parsePercent(text: string): number | null {
-  const share = hundredths(
-    text.replace(/[\s%]/g, '').replace(',', '.'),
-    /^(\d{1,3})(?:\.(\d{1,2}))?$/,
-  );
-  return share !== null && share <= WHOLE ? share : null;
-}
+const upTo = (most: number, typed: number | null): number | null =>
+  typed !== null && typed >= 0 && typed <= most ? typed : null;
 
-/** Stricter than the books' own: no sign, and less than ten million. */
-export function parseRubles(text: string): Money | null {
-  return hundredths(typedNumber(text), /^(\d{1,7})(?:\.(\d{1,2}))?$/);
-}
+export const parseShare = (text: string): number | null => upTo(WHOLE, parsePercent(text));
+
+export const parseSum = (text: string): Money | null => upTo(LARGEST_SUM, parseRubles(text));
 
 export function hasNumber(mode: DraftMode): mode is 'share' | 'fixed' {
   return mode === 'share' || mode === 'fixed';
@@ -42,7 +31,7 @@ export function hasNumber(mode: DraftMode): mode is 'share' | 'fixed' {
 
 function valueOf({mode, text}: RateDraft): number | null {
   if (!hasNumber(mode)) return 0;
-  return mode === 'share' ? parsePercent(text) : parseRubles(text);
+  return mode === 'share' ? parseShare(text) : parseSum(text);
 }
 
 export function parseRate(draft: RateDraft): RateChange {
@@ -98,7 +87,7 @@ export function withMode(draft: RateDraft, mode: DraftMode): RateDraft {
 }
 
 export function allShare(drafts: readonly RateDraft[], percent: number | string): RateDraft[] {
-  const share = typeof percent === 'number' ? Math.round(percent * 100) : parsePercent(percent);
+  const share = typeof percent === 'number' ? Math.round(percent * 100) : parseShare(percent);
   if (share === null || !(share >= 0 && share <= WHOLE)) {
     throw new DomainError('Свой процент - число от 0 до 100');
   }
