@@ -1,5 +1,4 @@
 import {router} from 'expo-router';
-import type {StyleProp, ViewStyle} from 'react-native';
 import {StyleSheet, Text} from 'react-native';
 import {Pressable} from '#/ui/kit/Pressable';
 import {type, usePalette} from '#/ui/theme';
@@ -7,9 +6,7 @@ import {type, usePalette} from '#/ui/theme';
 /** What waits for the user, in one line; accented when he has to act. */
 export type Attention = {text: string; accent: boolean};
 
-type QueueChipProps = {attention: Attention; style?: StyleProp<ViewStyle>};
-
-export function QueueChip({attention: {text, accent}, style}: QueueChipProps) {
+export function QueueChip({attention: {text, accent}}: {attention: Attention}) {
   const palette = usePalette();
   return (
     <Pressable
@@ -21,7 +18,6 @@ export function QueueChip({attention: {text, accent}, style}: QueueChipProps) {
         styles.chip,
         {borderColor: accent ? palette.accent : palette.border},
         pressed && styles.pressed,
-        style,
       ]}
     >
       <Text

@@ -19,8 +19,6 @@ import {toneColors} from '#/widgets/crews/SoftChip';
 const CLOSED = 'доступ закрыт';
 const NONE_OPEN = 'нет открытых объектов';
 
-const openObject = (id: string) => router.push({pathname: '/object/[id]', params: {id}});
-
 /** The crews of other owners in which the user works. */
 export function MemberBrigades() {
   const db = useWorkspaceDb();
@@ -30,13 +28,13 @@ export function MemberBrigades() {
     <>
       <Title>Я в бригадах</Title>
       {crews.map(crew => (
-        <BrigadeCard key={crew.space} b={crew} open={openObject} />
+        <BrigadeCard key={crew.space} b={crew} />
       ))}
     </>
   );
 }
 
-export function BrigadeCard({b, open}: {b: Membership; open: (objectId: string) => void}) {
+function BrigadeCard({b}: {b: Membership}) {
   const palette = usePalette();
   const {owner_name: owner, color, active, joined} = b;
   const brigade = b.brigade?.trim() || null;
@@ -76,7 +74,7 @@ export function BrigadeCard({b, open}: {b: Membership; open: (objectId: string) 
                   mark={mark}
                 />
               }
-              onPress={() => open(object.id)}
+              onPress={() => router.push({pathname: '/object/[id]', params: {id: object.id}})}
             />
           ))}
         </View>
@@ -85,7 +83,7 @@ export function BrigadeCard({b, open}: {b: Membership; open: (objectId: string) 
   );
 }
 
-export function InfoRow({icon, children}: {icon: IconName; children: string}) {
+function InfoRow({icon, children}: {icon: IconName; children: string}) {
   const {inkMuted} = usePalette();
   return (
     <View style={styles.row}>
@@ -95,7 +93,7 @@ export function InfoRow({icon, children}: {icon: IconName; children: string}) {
   );
 }
 
-export function AccessChip({active, closed}: {active: boolean; closed: string}) {
+function AccessChip({active, closed}: {active: boolean; closed: string}) {
   const {bg, fg} = toneColors(usePalette(), active ? 'ok' : 'muted');
   return <Pill label={active ? 'активен' : closed} fill={bg} ink={fg} />;
 }

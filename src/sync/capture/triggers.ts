@@ -72,7 +72,7 @@ const RULES = {
 } satisfies Record<string, (entity: Entity) => Rule>;
 
 function capturing(entity: Entity, event: string): Rule {
-  const body = [BUMP, ...supply(entity, 'NEW'), putRow(entity, 'NEW')];
+  const body = [BUMP, ...supply(entity), putRow(entity)];
   return {event, when: [scope(entity, 'NEW')], body};
 }
 
