@@ -1,3 +1,4 @@
+import {changedLine} from '#/ui/kit/line-key';
 import {describe, expect, it, test} from 'vitest';
 import {lineAmount, sumKopecks} from '#/domain';
 import type {JobContext} from '#/ledger/jobs/jobs';
@@ -17,7 +18,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {postDictation} from '#/recognition/voice/booking';
 import {openDictation} from '#/recognition/voice/dictation';
 import {pricedWorks} from '#/recognition/voice/what-is-meant';
-import {changedLine, chosenWork} from '#/recognition/voice/draft';
+import {chosenWork} from '#/recognition/voice/draft';
 import {staleWriteoffs, withWorks} from '#/recognition/voice/followed-writeoffs';
 import {startLines} from '#/reports/lines/draft-lines';
 import {applyOwnerCommand} from '#/team/owner/commands/application';

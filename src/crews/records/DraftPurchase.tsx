@@ -4,7 +4,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
-import {newLineKey} from '#/ui/kit/line-key';
+import {changedLine, newLineKey} from '#/ui/kit/line-key';
 import {Body} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {ItemPicker} from '#/widgets/materials/ItemPicker';
@@ -57,9 +57,7 @@ export function DraftPurchase({entry, materials, change}: DraftPurchaseProps) {
           key={line.key}
           line={line}
           isPriced={!entry.customer}
-          onChange={changed =>
-            changeLines(old => old.map(one => (one.key === line.key ? {...one, ...changed} : one)))
-          }
+          onChange={changed => changeLines(old => changedLine(old, line.key, changed))}
           onRemove={() => changeLines(old => old.filter(({key}) => key !== line.key))}
         />
       ))}

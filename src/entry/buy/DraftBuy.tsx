@@ -8,7 +8,7 @@ import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {BuyCard} from '#/recognition/voice/BuyCard';
 import type {ChangeLine} from '#/recognition/voice/draft';
-import {changedLine} from '#/recognition/voice/draft';
+import {changedLine} from '#/ui/kit/line-key';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Card} from '#/ui/kit/Card';

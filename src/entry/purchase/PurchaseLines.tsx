@@ -3,6 +3,7 @@ import type {Material} from '#/ledger/stock/materials';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
+import {changedLine} from '#/ui/kit/line-key';
 import {Title} from '#/ui/kit/Text';
 import {readAmount} from '#/ui/numbers/typed-numbers';
 import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
@@ -30,7 +31,7 @@ export function PurchaseLines({lines, materials, havePrices, onChange}: Purchase
     ),
   );
   const changeLine = (key: number, changed: Partial<PurchaseEntryLine>) =>
-    onChange(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
+    onChange(old => changedLine(old, key, changed));
   const removeLine = (key: number) => ({
     label: 'Убрать позицию',
     onPress: () => onChange(old => old.filter(line => line.key !== key)),

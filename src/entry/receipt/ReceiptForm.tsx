@@ -18,6 +18,7 @@ import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import type {RowScroller} from '#/ui/kit/LongScreen';
 import {LongScreen} from '#/ui/kit/LongScreen';
+import {changedLine} from '#/ui/kit/line-key';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {usePendingDelete} from '#/ui/undo/usePendingDelete';
@@ -93,10 +94,7 @@ function FilledReceipt({
   const changeHead = (changed: Partial<ReceiptFields>) => change(old => ({...old, ...changed}));
   const changeLine = useCallback(
     (key: number, changed: Partial<ReceiptLine>) =>
-      change(old => ({
-        ...old,
-        lines: old.lines.map(line => (line.key === key ? {...line, ...changed} : line)),
-      })),
+      change(old => ({...old, lines: changedLine(old.lines, key, changed)})),
     [change],
   );
   const takeAsNew = useCallback(

@@ -14,6 +14,7 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
+import {changedLine} from '#/ui/kit/line-key';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, IconText} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
@@ -76,7 +77,7 @@ export function WriteoffsForm({
   const isLying = used.every(({lying}) => lying !== undefined);
   const stock = useStockAt(place, materials, writeoffs, isLying ? null : date.iso, [], isLying);
   const changeLine = (key: number, changed: Partial<ProposedLine>) =>
-    changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
+    changeLines(old => changedLine(old, key, changed));
   return (
     <Screen>
       <Card>

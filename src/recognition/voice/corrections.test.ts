@@ -23,6 +23,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {standing} from '#/ledger/trash/versions';
+import {changedLine} from '#/ui/kit/line-key';
 import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -43,7 +44,7 @@ import {
   toldOfTaken,
 } from './corrections';
 import {openDictation, storeDraft} from './dictation';
-import {changedLine, changedWork, isDoneElsewhere, leadsToRecord, mainButton} from './draft';
+import {changedWork, isDoneElsewhere, leadsToRecord, mainButton} from './draft';
 
 /** The form as it opens. */
 function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {

@@ -1,3 +1,4 @@
+import {changedLine} from '#/ui/kit/line-key';
 import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {materials, workTypes} from '#/db/schema/ledger';
@@ -33,7 +34,6 @@ import {bringByCustomer, postDictation, previewWriteoffs, lineDoubts, workedLine
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {
-  changedLine,
   changedWork,
   chosenWork,
   mainButton,

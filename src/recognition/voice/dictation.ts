@@ -31,17 +31,11 @@ import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
 import {cardMeant} from '#/recognition/matching';
+import {changedLine} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {
-  atPricesNow,
-  changedLine,
-  included,
-  isConfirmDraft,
-  isWholeRecord,
-  recognisedDraft,
-} from './draft';
+import {atPricesNow, included, isConfirmDraft, isWholeRecord, recognisedDraft} from './draft';
 import {withUsual, withWorks} from './followed-writeoffs';
 import {coveredBySheets, inStockOn, pricedWorks, workAnywhere} from './what-is-meant';
 

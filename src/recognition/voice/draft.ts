@@ -24,6 +24,7 @@ import {cardMeant, matchMaterial, namesThing} from '#/recognition/matching';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
+import {changedLine} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {atToldSum, isForAll, sumTold} from './told-for-all';
 
@@ -320,15 +321,6 @@ export function liveId(live: readonly {id: string}[], id: string | null): string
 }
 
 export type ChangeLine<Line> = (key: number, changed: Partial<Line>) => void;
-
-/** The other lines stay the same records, so that their cards need not be drawn again. */
-export function changedLine<Line extends {key: number}>(
-  lines: readonly Line[],
-  key: number,
-  changed: Partial<Line>,
-): Line[] {
-  return lines.map(line => (line.key === key ? {...line, ...changed} : line));
-}
 
 /**
  * Another volume leaves what was told for all of it. A work that is chosen or added is that of all lines that were told by

@@ -1,3 +1,4 @@
+import {changedLine} from '#/ui/kit/line-key';
 import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {outputs, writeoffs} from '#/db/schema/ledger';
@@ -11,7 +12,7 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {changedLine, included, writtenOff} from './draft';
+import {included, writtenOff} from './draft';
 import {staleWriteoffs, withUsual, withWorks, withWriteoff} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 

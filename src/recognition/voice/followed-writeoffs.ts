@@ -27,10 +27,10 @@ import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {packDoubts} from '#/recognition/pack-doubts';
 import {sameData} from '#/ui/hooks/query-runs';
-import {newLineKey} from '#/ui/kit/line-key';
+import {changedLine, newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, included, isByNorm, writtenOff} from './draft';
+import {included, isByNorm, writtenOff} from './draft';
 
 const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
 

@@ -10,7 +10,7 @@ import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation} from './booking';
 import {openDictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import {changedLine} from './draft';
+import {changedLine} from '#/ui/kit/line-key';
 import {staleWriteoffs, withWorks} from './followed-writeoffs';
 import {moveDictation, siteOfMoney} from './other-object';
 

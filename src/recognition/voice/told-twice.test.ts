@@ -1,3 +1,4 @@
+import {changedLine} from '#/ui/kit/line-key';
 import {expect, test} from 'vitest';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
@@ -14,7 +15,7 @@ import {isToldAgain, postDictation, previewWriteoffs} from './booking';
 import {toldBefore} from './corrections';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceWriteoffLine} from './draft';
-import {changedLine, changedWork, chosenWork, hasUnbooked, included} from './draft';
+import {changedWork, chosenWork, hasUnbooked, included} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 import {toldBesides} from './parts';
 

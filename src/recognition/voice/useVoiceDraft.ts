@@ -7,6 +7,7 @@ import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {fileExists} from '#/platform/kept-files';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import type {DateState} from '#/ui/dates/useRuDate';
+import {changedLine} from '#/ui/kit/line-key';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {attempt} from '#/ui/errors/show-error';
 import {sameData} from '#/ui/hooks/query-runs';
@@ -16,7 +17,7 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, changedWork, included, pricedAs, unheededPrices} from './draft';
+import {changedWork, included, pricedAs, unheededPrices} from './draft';
 import {withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 
 /** The state of the form, stored in the job with every change so that leaving loses nothing. */
