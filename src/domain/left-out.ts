@@ -1,6 +1,6 @@
 import type {Quantity} from './quantity';
 import {isAboutSame, roundQty} from './quantity';
-import {isFromEarlier, lineTitle} from './report-lines';
+import {chargesOfRoom, isFromEarlier, lineTitle} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {markupBase} from './report-lines-markup';
 import {placeKey, positionKey} from './report-lines-typed';
@@ -32,7 +32,7 @@ const isSameWork = (charge: ReportLine, left: ReportLine): boolean =>
 
 /** How much each line of later bills charges of what earlier ones have left out, and how much of each is left. */
 export function chargedOf(left: readonly ReportLine[], later: readonly ReportLine[]) {
-  const rest = left.map(line => line.qty_billed);
+  const rest = left.map(line => (chargesOfRoom(later, line).length > 0 ? 0 : line.qty_billed));
   const by = new Map<ReportLine, Quantity>();
   const charges = later.filter(
     ({qty_fact, qty_billed}) => qty_billed > qty_fact && !isAboutSame(qty_billed, qty_fact),

@@ -2,12 +2,13 @@ import {describe, expect, it, test} from 'vitest';
 import {lineAmount} from './money';
 import {
   applyReportLines,
-  chargesOfRoom,
   extraLine,
   factLines,
+  inRoom,
   joinAlike,
   linesTakenOut,
   reportTotals,
+  roomNamed,
   sectionTotals,
   sumTakenOut,
   usedMaterials,
@@ -148,10 +149,13 @@ describe('applyReportLines', () => {
 
   it('groups the work by zone, then come charges, which belong to none, and the material', () => {
     const inZone = (zone: string) => ({...work, zone});
-    const lines = [delivery, usedCable, inZone('Кухня'), work, inZone('Зал'), inZone('Кухня')];
+    const price = inRoom(extraLine('Кухня под ключ', 'усл', 1, 5000), 'Кухня');
+    const inRooms = [inZone('Кухня'), work, inZone('Зал'), inZone('Кухня')];
+    const lines = [delivery, usedCable, ...inRooms, price];
     expect(applyReportLines(model, lines).rows.map(row => [row.name, row.zone])).toEqual([
       ['Розетка', 'Кухня'],
       ['Розетка', 'Кухня'],
+      ['Кухня под ключ', 'Кухня'],
       ['Розетка', 'Зал'],
       ['Розетка', 'Без зоны'],
       ['Доставка', undefined],
@@ -198,24 +202,14 @@ describe('rows that read alike', () => {
   });
 });
 
-test.each<[string, string[]]>([
-  ['Спальня под ключ', ['Спальня']],
-  ['За ремонт маленькой комнаты', ['Маленькая комната']],
-  ['Детская и спальня', ['Спальня', 'Детская']],
-  ['Кабинет 2 целиком', ['Кабинет 2']],
-  ['Доставка', []],
-])('«%s» charges all of %j at once', (name, charged) => {
-  const rooms = [
-    'Большая комната',
-    'Маленькая комната',
-    'Спальня',
-    'Детская',
-    'Кабинет 1',
-    'Кабинет 2',
-  ];
-  const works = rooms.map(zone => line('work', 'Штукатурка', {zone}));
-  const bill = [...works, extraLine(name, 'усл', 1, 20_000_00)];
-  expect(works.filter(work => chargesOfRoom(bill, work).length > 0).map(({zone}) => zone)).toEqual(
-    charged,
-  );
+test.each([
+  ['Спальня под ключ', 'Спальня'],
+  ['За ремонт маленькой комнаты', 'Маленькая комната'],
+  ['Комната под ключ', undefined],
+  ['Детская и спальня', undefined],
+  ['Кабинет 2 целиком', 'Кабинет 2'],
+  ['Доставка', undefined],
+])('«%s» plainly means the room %s', (name, room) => {
+  const rooms = ['Большая комната', 'Маленькая комната', 'Спальня', 'Детская'];
+  expect(roomNamed(name, [...rooms, 'Кабинет 1', 'Кабинет 2'])).toBe(room);
 });

@@ -6,7 +6,7 @@ import {nameScore} from './named-sites';
 import {isAboutSame, requirePositiveQty, roundQty, totalQty} from './quantity';
 import type {Quantity} from './quantity';
 import {placeKey} from './report-lines-typed';
-import {customerZone, reportZones} from './report-model';
+import {customerZone, NO_ZONE, reportZones, roomKey, zoneTitles} from './report-model';
 import type {FactRow, ReportModel, ReportRow, UsedMaterial} from './report-model';
 
 export type ReportLineKind = 'work' | 'material' | 'extra';
@@ -248,36 +248,39 @@ const isOwnCharge = (line: LineFigures): boolean =>
 
 type LineInRoom = LineFigures & {zone?: string | null};
 
-/** «Спальня под ключ», «За ремонт спальни»; «Маленькая комната под ключ» names no big one beside it. */
-function namesRoom(name: string, {zone}: LineInRoom, bill: readonly LineInRoom[]): boolean {
-  const wordsFor = (room: string) => name.split(/\s+/).filter(word => nameScore(word, room) > 0);
-  if (!zone || !(zone.match(/\d+/g) ?? []).every(no => name.includes(no))) return false;
-  const named = wordsFor(zone);
-  const isBetterNamed = ({zone: other}: LineInRoom) => {
-    const words = other ? wordsFor(other) : [];
-    return words.length > named.length && named.every(word => words.includes(word));
-  };
-  return named.length > 0 && !bill.some(isBetterNamed);
-}
+/** Delivery stands for no work: who bills material first has it there. */
+export const isAgreedSum = (line: LineFigures): boolean =>
+  isOwnCharge(line) && !isDelivery(line.name);
 
-/** The user's own lines that charge all of this room at once. */
+/** An own line that charges all of a room at once. */
+export const isRoomPrice = (line: LineInRoom): boolean => Boolean(line.zone) && isAgreedSum(line);
+
+/** Those of this room. */
 export const chargesOfRoom = <Line extends LineInRoom>(
   bill: readonly Line[],
-  room: LineInRoom,
-): Line[] => bill.filter(line => isOwnCharge(line) && namesRoom(line.name, room, bill));
+  {zone}: {zone?: string | null},
+): Line[] => bill.filter(line => isRoomPrice(line) && roomKey(line.zone) === roomKey(zone));
 
-/**
- * The user's own lines that may stand for what he took out: one that names a room of the bill for that alone. Only he
- * knows. Delivery stands for no work: who bills material first has it there.
- */
-export function agreedSums<Line extends LineInRoom>(
-  bill: readonly Line[],
-  taken: LineInRoom,
-): Line[] {
-  const isFor = ({name}: Line) =>
-    !taken.zone || namesRoom(name, taken, bill) || !bill.some(line => namesRoom(name, line, bill));
-  return bill.filter(line => isOwnCharge(line) && !isDelivery(line.name) && isFor(line));
+/** The user's own lines that are for no single room, and may stand for whatever he took out: only he knows. */
+export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
+  bill.filter(line => !line.zone && isAgreedSum(line));
+
+/** The rooms of a bill, for one of which an own line may be. */
+export const roomsOf = (lines: readonly LineInRoom[]): string[] =>
+  [...zoneTitles(lines).values()].filter(zone => zone !== NO_ZONE);
+
+/** The room that the name of an own line plainly means: «Спальня под ключ», «За ремонт маленькой комнаты». */
+export function roomNamed(name: string, rooms: readonly string[]): string | undefined {
+  const hasNumbers = (room: string) => (room.match(/\d+/g) ?? []).every(no => name.includes(no));
+  const scored = rooms.map(room => ({room, score: hasNumbers(room) ? nameScore(name, room) : 0}));
+  const most = Math.max(1, ...scored.map(({score}) => score));
+  const [named, ...others] = scored.filter(({score}) => score === most);
+  return others.length === 0 ? named?.room : undefined;
 }
+
+/** An own line as the price for this room, if it can be one. */
+export const inRoom = (line: ReportLine, zone: string | undefined): ReportLine =>
+  zone && isAgreedSum(line) ? {...line, zone} : line;
 
 /**
  * What the user's own lines stand for, such as an agreed sum, where he has taken all work out of the bill: for all
@@ -286,7 +289,9 @@ export function agreedSums<Line extends LineInRoom>(
 export function coveredByOwnLines(bill: readonly LineInRoom[]): readonly ReportLineKind[] {
   const recorded = bill.filter(line => line.qty_fact > 0);
   const works = recorded.filter(({kind}) => kind === 'work');
-  const isAgreed = (work: LineInRoom) => work.qty_billed === 0 && agreedSums(bill, work).length > 0;
+  const isForAll = agreedSums(bill).length > 0;
+  const isAgreed = (work: LineInRoom) =>
+    work.qty_billed === 0 && (isForAll || chargesOfRoom(bill, work).length > 0);
   if (works.length === 0 || !works.every(isAgreed)) return [];
   const billsMaterial = recorded.some(line => line.kind === 'material' && line.qty_billed > 0);
   return billsMaterial ? ['work'] : ['work', 'material'];
@@ -294,9 +299,9 @@ export function coveredByOwnLines(bill: readonly LineInRoom[]): readonly ReportL
 
 /** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */
 export function chargedWithoutRecords(lines: readonly ReportLine[]): Money {
-  return hasOwnCharges(lines) && lines.every(line => line.qty_fact === 0 && !isFromEarlier(line))
-    ? reportTotals(lines).billed
-    : 0;
+  const isRecorded = (line: ReportLine) =>
+    line.qty_fact > 0 || isFromEarlier(line) || isRoomPrice(line);
+  return hasOwnCharges(lines) && !lines.some(isRecorded) ? reportTotals(lines).billed : 0;
 }
 
 export function sectionTotals(
@@ -311,9 +316,9 @@ export function sectionTotals(
   };
 }
 
-/** A bill has the same work in several rooms. */
+/** A bill has the same work in several rooms; «Спальня под ключ» names its own. */
 export function lineTitle({zone, name}: {zone?: string | null; name: string}): string {
-  return zone ? `${zone} · ${name}` : name;
+  return zone && !name.startsWith(zone) ? `${zone} · ${name}` : name;
 }
 
 function billedRow(line: ReportLine): ReportRow {
@@ -334,8 +339,9 @@ export function applyReportLines(model: ReportModel, lines: readonly ReportLine[
   const own = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
   const isWhole = own.length > 0 && own.every(({zone}) => !customerZone(zone));
   // A bill that isn't split by rooms only names those which earlier ones have left out.
+  const titleOf = (line: ReportLine) => (line.kind === 'work' ? lineTitle(line) : line.name);
   const inRooms = isWhole
-    ? named.map(line => ({...line, name: lineTitle(line), zone: undefined}))
+    ? named.map(line => ({...line, name: titleOf(line), zone: undefined}))
     : named;
   const recorded = inRooms.filter(line => !isCharge(line)).map(billedRow);
   const zones = reportZones(recorded);

@@ -1,5 +1,14 @@
 import type {Database} from '#/db/database';
-import {asLeftOut, chargedOf, coveredByOwnLines, isWithin, roomInBill, workIn} from '#/domain';
+import type {ReportLine} from '#/domain';
+import {
+  asLeftOut,
+  chargedOf,
+  chargesOfRoom,
+  coveredByOwnLines,
+  isWithin,
+  roomInBill,
+  workIn,
+} from '#/domain';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {billsInForce} from './billing';
@@ -23,11 +32,16 @@ export function billedOn(db: Database, outputId: string): string | null {
     ),
   );
   const own = lines.filter(line => line.kind === 'work' && works.has(workIn(line)));
-  const isBilled = own.length === 0 || own.some(line => line.qty_billed > 0);
-  if (isBilled || coveredByOwnLines(lines).length > 0) return day;
+  const isBilled = (line: ReportLine) =>
+    line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0;
+  const isAgreed = coveredByOwnLines(lines).length > 0;
+  if (own.length === 0 || isAgreed || own.some(isBilled)) return day;
   const left = own.map(asLeftOut);
   const later = sent
     .filter(({from}) => from > day)
-    .find(bill => chargedOf(left, linesInRooms(db, object_id, bill)).by.size > 0);
+    .find(bill => {
+      const {rest} = chargedOf(left, linesInRooms(db, object_id, bill));
+      return rest.some((qty, i) => qty < left[i]!.qty_billed);
+    });
   return later?.from ?? null;
 }

@@ -19,12 +19,18 @@ export function inRoomsOfToday<Line extends ReportLine>(
   lines: readonly Line[],
   reading: Reading,
 ): readonly Line[] {
-  // What an earlier bill had left out was done before these days.
-  const before = {from: '', to: dayFrom(reading.period.from, -1)};
-  const [own, earlier] = [false, true].map(is => lines.filter(line => isFromEarlier(line) === is));
+  const {from, to} = reading.period;
+  const until = (last: string) => ({...reading, period: {from: '', to: last}});
+  const inRooms = lines.filter(({zone}) => zone !== undefined);
+  const isWork = ({kind}: Line) => kind === 'work';
+  const own = inRooms.filter(line => isWork(line) && !isFromEarlier(line));
+  const earlier = inRooms.filter(line => isWork(line) && isFromEarlier(line));
+  const others = inRooms.filter(line => !isWork(line));
   const moved = new Map([
-    ...movedLines(db, own!, reading),
-    ...movedLines(db, earlier!, {...reading, period: before}),
+    ...movedLines(db, own, reading, workIn),
+    // What an earlier bill had left out was done before these days, and a price for a room may be for both.
+    ...movedLines(db, earlier, until(dayFrom(from, -1)), workIn),
+    ...movedLines(db, others, until(to), ({zone}) => roomKey(zone)),
   ]);
   return moved.size === 0 ? lines : lines.map(line => moved.get(line) ?? line);
 }
@@ -34,13 +40,13 @@ function movedLines<Line extends ReportLine>(
   db: Database,
   lines: readonly Line[],
   reading: Reading,
+  placeOf: (work: {source_id?: string; zone?: string}) => string | null,
 ): ReadonlyMap<Line, Line> {
-  const inRooms = lines.filter(({kind, zone}) => kind === 'work' && zone !== undefined);
-  if (inRooms.length === 0) return new Map();
-  const works = groupBy(recordedWork(db, reading), workIn);
+  if (lines.length === 0) return new Map();
+  const works = groupBy(recordedWork(db, reading), placeOf);
 
   function roomNow(line: Line): string | undefined {
-    const recorded = works.get(workIn(line)) ?? [];
+    const recorded = works.get(placeOf(line)) ?? [];
     const stood = recorded.filter(({deleted_at: gone}) => gone === null || gone > reading.at);
     // Another device may have corrected it before, and told of it after.
     const own = stood.length > 0 ? stood : recorded;
@@ -52,10 +58,10 @@ function movedLines<Line extends ReportLine>(
     return rooms.size === 1 && !rooms.has(roomKey(line.zone)) ? [...rooms.values()][0] : line.zone;
   }
 
-  const moved = new Map(inRooms.map(line => [line, {...line, zone: roomNow(line)}]));
+  const moved = new Map(lines.map(line => [line, {...line, zone: roomNow(line)}]));
   // Two rooms that turned out to be one keep apart what was typed on each.
-  const placesIn = (all: Iterable<Line>) => new Set(Array.from(all, workIn)).size;
-  return placesIn(moved.values()) === placesIn(inRooms) ? moved : new Map();
+  const placesIn = (all: Iterable<Line>) => new Set(Array.from(all, placeOf)).size;
+  return placesIn(moved.values()) === placesIn(lines) ? moved : new Map();
 }
 
 /** Also what was corrected or deleted since. */

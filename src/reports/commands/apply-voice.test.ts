@@ -35,7 +35,7 @@ function open() {
     pay: (amount: number) =>
       createCashOp(db, {...PAYMENT, amount, op_date: '2026-04-01', object_id: site}, deps),
     apply: (...commands: ReportCommand[]) =>
-      applyVoice(db, {objectId: site, desk, ask}, commands, deps),
+      applyVoice(db, {objectId: site, desk, ask, rooms: []}, commands, deps),
     stored: () => ({...objectMarkup(db, site), total: getReportHead(db, id)!.total_billed}),
   };
 }

@@ -12,6 +12,8 @@ interface OpenReport {
   objectId: string;
   desk: ReportDesk;
   ask: Ask;
+  /** Those that an own line may be for. */
+  rooms: readonly string[];
 }
 
 /**
@@ -20,13 +22,13 @@ interface OpenReport {
  */
 export function applyVoice(
   db: Database,
-  {objectId, desk, ask}: OpenReport,
+  {objectId, desk, ask, rooms}: OpenReport,
   commands: readonly ReportCommand[],
   deps: ServiceDeps,
 ): void {
   const before = desk.session();
   const plan = planCommands(before, commands);
-  const state = applyCommands(before, plan, newLineUid);
+  const state = applyCommands(before, plan, newLineUid, rooms);
   db.transaction(tx => {
     for (const section of ['work', 'material'] as const) {
       const percent = state.markup[section];

@@ -22,7 +22,7 @@ const STATE: ReportEditState = {
 };
 
 const apply = (...commands: ReportCommand[]) =>
-  applyCommands(STATE, planCommands(STATE, commands), () => 7);
+  applyCommands(STATE, planCommands(STATE, commands), () => 7, ['Туалет']);
 
 describe('the context of a command', () => {
   it('holds hidden lines too, and no more than the server takes', () => {
@@ -114,6 +114,13 @@ describe('applied commands', () => {
     );
     expect(lines[0]).toMatchObject({qty_billed: 1.235, is_adjusted: true});
     expect(lines[6]).toMatchObject({qty_billed: 1, price_billed: -300_00});
+  });
+
+  it('add a price for a room that they name to that room', () => {
+    const added = ['Туалет под ключ', 'Вывоз мусора'].map(
+      name => apply(command('add_extra', {name, price: 20_000_00})).lines[6]!.zone,
+    );
+    expect(added).toEqual(['Туалет', undefined]);
   });
 
   it('keep what the books have as lines that bill nothing', () => {

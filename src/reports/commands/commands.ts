@@ -3,9 +3,11 @@ import {
   extraLine,
   formatRub,
   hasOwnPrice,
+  inRoom,
   markAdjusted,
   overrideLinePrice,
   qtyWithUnit,
+  roomNamed,
   roundQty,
   shareOfMaterial,
   lineTitle,
@@ -156,9 +158,10 @@ export function applyCommands(
   {lines, markup, includeMaterials}: ReportEditState,
   plan: readonly PlannedCommand[],
   newUid: () => number,
+  rooms: readonly string[],
 ): ReportEditState {
   const result = applicable(plan).reduce<ReportEditState>(
-    (state, {command}) => ({...state, ...changeBy(state, command, newUid)}),
+    (state, {command}) => ({...state, ...changeBy(state, command, newUid, rooms)}),
     {lines, markup, includeMaterials},
   );
   totalToStore(result.lines.map(line => ({qty: line.qty_billed, price: line.price_billed})));
@@ -169,6 +172,7 @@ function changeBy(
   state: ReportEditState,
   command: ReportCommand,
   newUid: () => number,
+  rooms: readonly string[],
 ): Partial<ReportEditState> {
   const {lines, markup} = state;
   // An earlier command may have removed it.
@@ -181,7 +185,8 @@ function changeBy(
     }
     case 'add_extra': {
       const {name, unit, qty, price, percent} = extraOf(state, command);
-      return {lines: [...lines, {...extraLine(name, unit, qty, price, percent), uid: newUid()}]};
+      const added = inRoom(extraLine(name, unit, qty, price, percent), roomNamed(name, rooms));
+      return {lines: [...lines, {...added, uid: newUid()}]};
     }
     case 'set_line':
       return line ? {lines: replaceLine(lines, changedLine(line, command))} : {};

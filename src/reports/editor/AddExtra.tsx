@@ -1,6 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import type {Money, ReportLine} from '#/domain';
-import {formatRub, parseQty, parseRubles, percentOfMaterial} from '#/domain';
+import {formatRub, isAgreedSum, parseQty, parseRubles, percentOfMaterial} from '#/domain';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
@@ -11,11 +11,20 @@ import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useEditor, useLineChange, usePanel} from './editor-context';
 import type {ExtraForm} from './extra-form';
-import {choiceNote, discountForm, extraForm, formNote, readExtra, typedExtra} from './extra-form';
+import {
+  choiceNote,
+  discountForm,
+  extraForm,
+  formNote,
+  readExtra,
+  roomOf,
+  typedExtra,
+} from './extra-form';
 import type {ExtraChoice} from './extras';
 import {countedAlready, listExtraChoices, rememberExtra} from './extras';
 import {addLine} from './line-changes';
 import {PanelHead} from './PanelHead';
+import {RoomChoice} from './RoomChoice';
 
 interface ExtraPanel {
   /** Null while the panel is closed. */
@@ -25,8 +34,10 @@ interface ExtraPanel {
 
 const CLOSED: ExtraPanel = {choices: null, form: null};
 
+type AddExtraProps = {materialsBilled: Money; rooms: readonly string[]};
+
 /** A charge that the books know nothing of. */
-export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
+export function AddExtra({materialsBilled, rooms}: AddExtraProps) {
   const db = useWorkspaceDb();
   const {now} = useEditor();
   const changeLines = useLineChange();
@@ -77,7 +88,7 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
       change(CLOSED);
     });
   };
-  const line = readExtra(form);
+  const line = readExtra(form, rooms);
   const addIfMeant = () => {
     if (!line) return;
     const doubts = countedAlready(db, now().objectId, line);
@@ -92,6 +103,13 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
       <Field label="Ед." {...typing('unit')} />
       <Field label="Кол-во" parse={parseQty} {...typing('qty')} />
       <Field label="Цена, ₽" parse={parseRubles} {...typing('price')} />
+      {(!line || isAgreedSum(line)) && (
+        <RoomChoice
+          rooms={rooms}
+          value={roomOf(form, rooms)}
+          onChange={room => change({form: {...form, room}})}
+        />
+      )}
       <Button title="Добавить в отчёт" disabled={!line} onPress={addIfMeant} />
     </Card>
   );

@@ -1,7 +1,7 @@
 import {memo, useRef, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
-import {markAdjusted, parseQty, parseRubles, resetLinePrice} from '#/domain';
+import {isAgreedSum, markAdjusted, parseQty, parseRubles, resetLinePrice} from '#/domain';
 import {removePeriodWork, removeStockMaterial, writeOffAsBilled} from '#/reports/lines/additions';
 import type {EditedLine} from '#/reports/lines/edited-lines';
 import {
@@ -32,14 +32,17 @@ import {
   writesOffOther,
 } from './line-card';
 import {leaveOut, replaceLine, takeOutWork, withoutLine} from './line-changes';
+import {RoomChoice} from './RoomChoice';
 
 type LineCardProps = {
   line: EditedLine;
   /** The markup of its section; extras have none. */
   percent: number;
+  /** For one of which an own line may be. */
+  rooms?: readonly string[];
 };
 
-export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
+export const LineCard = memo(function LineCard({line, percent, rooms = []}: LineCardProps) {
   const changeLines = useLineChange();
   const remove = useRemoval(line);
   const offerWriteoff = useWriteoffOffer(line);
@@ -74,7 +77,7 @@ export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
     <WarnCard when={line.is_adjusted}>
       <View>
         <Body bold>{line.name}</Body>
-        {line.zone ? <Muted>{line.zone}</Muted> : null}
+        {line.zone && !isAgreedSum(line) ? <Muted>{line.zone}</Muted> : null}
         <Muted>{lineCaption(line)}</Muted>
       </View>
       {!out && (
@@ -98,6 +101,13 @@ export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
             />
           </View>
         </View>
+      )}
+      {isAgreedSum(line) && (
+        <RoomChoice
+          rooms={rooms}
+          value={line.zone}
+          onChange={room => change({...line, zone: room ?? undefined})}
+        />
       )}
       {ownPrice && 'note' in ownPrice && <Muted>{ownPrice.note}</Muted>}
       {ownPrice && 'button' in ownPrice && (

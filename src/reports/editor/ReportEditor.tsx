@@ -37,13 +37,17 @@ export function ReportEditor({panels, asksForPanels, children, ...editing}: Repo
 }
 
 /** The rows of the editor, for the list of the screen inside a `ReportEditor`. */
-export function editorRows(state: ReportEditState, resetKey: number): ReactElement[] {
+export function editorRows(
+  state: ReportEditState,
+  resetKey: number,
+  rooms: readonly string[],
+): ReactElement[] {
   const {markup, includeMaterials} = state;
   const view = editorView(state);
-  const cards = (lines: readonly EditedLine[], percent: number) =>
+  const cards = (lines: readonly EditedLine[], percent: number, ownRooms?: typeof rooms) =>
     lines.map(line => (
       <SpacedRow key={line.uid}>
-        <LineCard line={line} percent={percent} />
+        <LineCard line={line} percent={percent} rooms={ownRooms} />
       </SpacedRow>
     ));
   const part = (name: string, content: ReactElement) => (
@@ -77,8 +81,8 @@ export function editorRows(state: ReportEditState, resetKey: number): ReactEleme
         <Muted>Разгрузка, доставка, выезд - в факте их нет, в маржу идут как выручка.</Muted>
       </Section>,
     ),
-    ...cards(view.extras, 0),
-    part('add extra', <AddExtra materialsBilled={view.materialsBilled} />),
+    ...cards(view.extras, 0, rooms),
+    part('add extra', <AddExtra materialsBilled={view.materialsBilled} rooms={rooms} />),
     part('totals', <Totals rows={view.totals} />),
   ];
 }

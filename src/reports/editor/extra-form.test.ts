@@ -87,3 +87,13 @@ test.each<[Partial<ReturnType<typeof extraForm>>, object | null]>([
   const form = {...extraForm(null, 0), name: 'Выезд', price: '5', ...typed};
   expect(readExtra(form)).toEqual(line && expect.objectContaining({...line, kind: 'extra'}));
 });
+
+test.each<[string, Partial<ReturnType<typeof extraForm>>, string | undefined]>([
+  ['that its name means', {}, 'Спальня'],
+  ['that was chosen', {room: 'Зал'}, 'Зал'],
+  ['none where that was chosen', {room: null}, undefined],
+  ['none for a discount', {isDiscount: true}, undefined],
+])('an own line is for the room: %s', (_, typed, room) => {
+  const form = {...extraForm(null, 0), name: 'Спальня под ключ', price: '50000', ...typed};
+  expect(readExtra(form, ['Зал', 'Спальня'])?.zone).toBe(room);
+});

@@ -2,11 +2,13 @@ import type {Money, ReportLine} from '#/domain';
 import {
   extraLine,
   formatRub,
+  inRoom,
   kopecksToInput,
   lineAmount,
   parseQty,
   parseRubles,
   qtyWithUnit,
+  roomNamed,
   roundQty,
   shareOfMaterial,
 } from '#/domain';
@@ -25,6 +27,8 @@ export interface ExtraForm {
   share: {percent: number; price: string} | null;
   /** Chosen as a discount, whatever it is called. */
   isDiscount?: boolean;
+  /** Null for none; until one is chosen, the name tells. */
+  room?: string | null;
 }
 
 export const percentNote = (percent: number) => qtyWithUnit(percent, '% от материалов в отчёте');
@@ -73,8 +77,12 @@ export function typedExtra(form: ExtraForm): string | null {
   return name.trim() || 'Строка сверх учёта';
 }
 
+/** The one of these rooms that the line is for. */
+export const roomOf = ({room, name}: ExtraForm, rooms: readonly string[]): string | undefined =>
+  room === undefined ? roomNamed(name, rooms) : (room ?? undefined);
+
 /** The line that the form describes; null until it does. */
-export function readExtra(form: ExtraForm): ReportLine | null {
+export function readExtra(form: ExtraForm, rooms: readonly string[] = []): ReportLine | null {
   const {name, unit, share, ...typed} = form;
   const qty = roundQty(parseQty(typed.qty) ?? 0);
   const read = parseRubles(typed.price);
@@ -83,5 +91,5 @@ export function readExtra(form: ExtraForm): ReportLine | null {
   if (!isReadable || totalOrNone(() => lineAmount(qty, price)) === null) return null;
   // The share of the material would be charged.
   const percent = share?.price === typed.price && !isDiscount(form) ? share.percent : 0;
-  return extraLine(name.trim(), unit.trim(), qty, price, percent);
+  return inRoom(extraLine(name.trim(), unit.trim(), qty, price, percent), roomOf(form, rooms));
 }

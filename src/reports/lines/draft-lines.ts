@@ -44,6 +44,7 @@ import {
 } from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
+import {inWaitingRooms, usedByRecords} from './waiting-material';
 
 export interface DraftLines {
   lines: ReportLine[];
@@ -124,8 +125,8 @@ export interface LeftOut {
   line: ReportLine;
   /** A price that was agreed for all stands for it. */
   isAgreed: boolean;
-  /** The user's own lines that may stand for it, in that bill or in a later one. */
-  ownLines: readonly {bill: SentPeriod; line: ReportLine}[];
+  /** The user's own lines in that bill that may stand for it. */
+  ownLines: readonly ReportLine[];
 }
 
 /** What the bills before these days have left out, and no other has charged: a room that is finished by now. */
@@ -148,27 +149,25 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     .filter(({to}) => to < from)
     .map(({id, from, to}) => {
       const bill = {id, from, to};
-      return {bill, lines: linesInRooms(db, objectId, bill)};
+      const lines = linesInRooms(db, objectId, bill);
+      const taken = linesTakenOut(lines);
+      const isInRooms = taken.some(({zone}) => zone) && taken.some(isUsedByWork);
+      const used = isInRooms ? usedByRecords(db, objectId, bill) : [];
+      return {bill, lines, taken, waiting: inWaitingRooms(taken, lines, used), used};
     });
-  const leftBy = (read: (taken: ReportLine[], id: string) => ReportLine[]) =>
-    bills.reduce<LeftOut[]>((before, {bill, lines}) => {
-      const waiting = stillLeft(before, lines).map(one => {
-        const charges = chargesOfRoom(lines, one.line).map(line => ({bill, line}));
-        return {...one, ownLines: [...one.ownLines, ...charges]};
-      });
-      // What names a room that has waited, and is none of these days, stands for nothing else.
-      const isOfWaiting = (line: ReportLine) =>
-        waiting.some(({ownLines}) => ownLines.some(own => own.line === line)) &&
-        lines.every(own => chargesOfRoom([line], own).length === 0);
-      const ofDays = lines.filter(line => !isOfWaiting(line));
-      const isAgreed = coveredByOwnLines(ofDays).includes('work');
-      const left = read(linesTakenOut(lines), bill.id).map(line => {
-        const ownLines = agreedSums(ofDays, line).map(own => ({bill, line: own}));
-        return {bill, line: asLeftOut(line), isAgreed, ownLines};
-      });
-      return [...waiting, ...left];
+  type Bill = (typeof bills)[number];
+  const inBills = bills.flatMap(({lines}) => lines);
+  const leftBy = (read: (bill: Bill) => ReportLine[]) =>
+    bills.reduce<LeftOut[]>((before, one) => {
+      const {bill, lines} = one;
+      const isAgreed = coveredByOwnLines(lines).includes('work');
+      const ownLines = agreedSums(lines);
+      const left = read(one)
+        .filter(line => chargesOfRoom(inBills, line).length === 0)
+        .map(line => ({bill, line: asLeftOut(line), isAgreed, ownLines}));
+      return [...stillLeft(before, lines), ...left];
     }, []);
-  const then = leftBy(taken => taken);
+  const then = leftBy(({waiting}) => waiting);
   // Making a bill anew takes long, and of most all was charged since. One charge may be of either week in a room.
   // Of what a typed quantity was charged for, there may be more by now.
   const typed = bills.flatMap(({lines}) =>
@@ -176,8 +175,10 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   );
   const open = new Set([...linesOf(then), ...typed].map(placeKey));
   const isOpen = (line: ReportLine) => open.has(placeKey(line));
-  const now = leftBy((taken, id) =>
-    taken.some(isOpen) ? linesTakenOut(linesOfRecords(db, id), taken) : taken,
+  const now = leftBy(({bill, lines, taken, waiting, used}) =>
+    waiting.some(isOpen)
+      ? inWaitingRooms(linesTakenOut(linesOfRecords(db, bill.id), taken), lines, used)
+      : waiting,
   );
   return {then, now};
 }

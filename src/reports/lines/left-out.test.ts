@@ -8,9 +8,11 @@ import {
   chargedWithoutRecords,
   extraLine,
   factLines,
+  inRoom,
   markAdjusted,
   overrideLinePrice,
   reportZones,
+  roomNamed,
 } from '#/domain';
 import {billedOn} from '#/ledger/bills/billed-on';
 import {setObjectMarkup} from '#/ledger/bills/markup';
@@ -103,6 +105,10 @@ function openWaitingRooms(study = 36) {
   };
 }
 
+/** As the form has it: for the room that its name means. */
+const ownLine = (name: string) =>
+  inRoom(extraLine(name, 'усл', 1, 20_000_00), roomNamed(name, ['Зал', 'Спальня', 'Кабинет']));
+
 type Rooms = ReturnType<typeof openWaitingRooms>;
 
 it.each<[string, (rooms: Rooms) => void, [string, number][]]>([
@@ -130,8 +136,8 @@ it.each<[string, own: string[], isAllOut: boolean, [room: string, chargedBy?: st
       ['Кабинет', 'Под ключ'],
     ],
   ],
-  ['one for a room', ['Ремонт спальни'], false, [['Спальня', 'Ремонт спальни'], ['Кабинет']]],
-  ['one for a room alone', ['Зал целиком'], true, [['Зал', 'Зал целиком'], ['Спальня'], ['Кабинет']]], // prettier-ignore
+  ['one for a room', ['Ремонт спальни'], false, [['Кабинет']]],
+  ['one for a room alone', ['Зал целиком'], true, [['Спальня'], ['Кабинет']]],
   ['one for all', ['Под ключ'], true, []],
   ['one for each', ['Зал', 'Спальня', 'Кабинет'], true, []],
 ])(
@@ -139,7 +145,7 @@ it.each<[string, own: string[], isAllOut: boolean, [room: string, chargedBy?: st
   (_, own, isAllOut, offered) => {
     const {db, site, hall, sendFirst} = openWaitingRooms();
     const lines = hall().map(line => (isAllOut ? markAdjusted({...line, qty_billed: 0}) : line));
-    sendFirst([...lines, ...own.map(name => extraLine(name, 'усл', 1, 20_000_00))]);
+    sendFirst([...lines, ...own.map(ownLine)]);
     const bill = {lines: [], markup: {work: 0, material: 0}};
     const offers = waitingRooms(leftOutBefore(db, site, SECOND), bill).map(({text, charges}) => {
       const chargedBy = /своей строкой выставлено: (.*?),/.exec(text)?.[1] ?? [];
@@ -149,23 +155,19 @@ it.each<[string, own: string[], isAllOut: boolean, [room: string, chargedBy?: st
   },
 );
 
-it('a price for a whole room that had waited stands for no other one', () => {
+it('a price for a whole room that had waited ends its waiting, and that of no other one', () => {
   const {db, site, bill, plastered} = openWaitingRooms();
   plastered(10, 'Ванная');
   const waiting = startLines(db, site, SECOND).map(line => markAdjusted({...line, qty_billed: 0}));
-  const lines = [...waiting, extraLine('Кабинет под ключ', 'усл', 1, 20_000_00)];
+  const lines = [...waiting, ownLine('Кабинет под ключ')];
   const markup = {work: 0, material: 0};
   const offered = (days: Period, now: ReportLine[]) =>
-    waitingRooms(leftOutBefore(db, site, days), {lines: now.map(withUid), markup}).map(
-      ({text, charges}) => [charges[0]!.zone, text.includes('Кабинет под ключ')],
-    );
-  expect(offered(SECOND, lines)).toEqual([['Спальня', false]]);
+    waitingRooms(leftOutBefore(db, site, days), {lines: now.map(withUid), markup})
+      .map(({charges}) => charges[0]!.zone)
+      .sort();
+  expect(offered(SECOND, lines)).toEqual(['Спальня']);
   bill(SECOND, lines);
-  expect(offered(THIRD, []).sort()).toEqual([
-    ['Ванная', false],
-    ['Кабинет', true],
-    ['Спальня', false],
-  ]);
+  expect(offered(THIRD, [])).toEqual(['Ванная', 'Спальня']);
 });
 
 it('a room that had waited is charged with the markup of the bill that it comes to', () => {
@@ -386,10 +388,10 @@ it('a charge beside rooms of earlier days is no price for work that has yet to b
   const {left} = openWaitingRooms();
   const rubbish = extraLine('Вывоз мусора', 'усл', 1, 3_000_00);
   const paint = left(SECOND).map(line => ({...line, kind: 'material' as const}));
-  const charged = [[], left(SECOND), paint].map(earlier =>
+  const charged = [[], left(SECOND), paint, [ownLine('Спальня под ключ')]].map(earlier =>
     chargedWithoutRecords([...earlier, rubbish]),
   );
-  expect(charged).toEqual([3_000_00, 0, 0]);
+  expect(charged).toEqual([3_000_00, 0, 0, 0]);
 });
 
 it('a room that has another name today waits, and is billed, as it did before', () => {
@@ -482,7 +484,7 @@ it('a room that turns out to be of the days of the bill that charges it is charg
 it("a price for one room covers no work in the others, also in another device's bill", () => {
   const {db, deps, site, hall, sendFirst, painted} = openWaitingRooms();
   const out = hall().map(line => markAdjusted({...line, qty_billed: 0}));
-  sendFirst([...out, extraLine('Зал целиком', 'усл', 1, 20_000_00)]);
+  sendFirst([...out, ownLine('Зал целиком')]);
   db.update(reportLines).set({zone: null}).run();
   const {billed} = getObjectFinance(db, site);
   deps.at('2026-04-16T10:00:00.000Z');

@@ -1,6 +1,6 @@
 import {expect, it, test} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
-import {extraLine, markAdjusted, reportTotals} from '#/domain';
+import {extraLine, inRoom, markAdjusted, reportTotals, summedQty} from '#/domain';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
@@ -59,7 +59,7 @@ test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number
   const typed = startLines(db, site, FIRST).map(line =>
     isOut(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
-  if (own) typed.push(extraLine(own, 'усл', 1, 20_000_00));
+  if (own) typed.push(inRoom(extraLine(own, 'усл', 1, 20_000_00), 'Спальня'));
   const used = usedByRecords(db, site, FIRST);
   const without = (lines: ReportLine[]) =>
     waitingMaterial({lines, includeMaterials: true}, used)?.lines;
@@ -68,7 +68,10 @@ test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number
   expect(without(first)).toBeUndefined();
   send(FIRST, first);
   const left = leftOutBefore(db, site, SECOND).map(({line}) => line);
-  expect(ofMaterial(left)).toEqual(next);
+  const litres = left.flatMap(({kind, name, qty_billed}) =>
+    kind === 'material' ? [[name, qty_billed] as const] : [],
+  );
+  expect([...summedQty(litres).values()]).toEqual(next);
   send(SECOND, left);
   expect(leftOutBefore(db, site, THIRD)).toEqual([]);
 });

@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {Period, Quantity, ReportLine} from '#/domain';
 import {
   chargesOfRoom,
+  groupBy,
   isAboutSame,
   isUsedByWork,
   markAdjusted,
@@ -19,26 +20,56 @@ import {workOfPeriod} from './period-model';
 interface Used {
   /** The line that bills it. */
   position: string;
+  source_id: string;
+  zone: string;
   qty: Quantity;
   /** What was done with it, as bills with rooms and without them list that. */
   works: readonly string[];
 }
 
 export function usedByRecords(db: Database, objectId: string, period: Period): Used[] {
-  const works = new Map<string, string[]>();
-  for (const {id, source_id, zone} of workOfPeriod(db, objectId, period)) {
-    const own = [workIn({source_id, zone: roomInBill(zone)}), workIn({source_id})];
-    works.set(id, [...(works.get(id) ?? []), ...own]);
-  }
+  const records = groupBy(workOfPeriod(db, objectId, period), ({id}) => id);
   const {usedUp} = recordedMaterial(db, objectId, period);
   const positions = new Map(
     materialLines(usedUp).flatMap(({line, writeoff_ids}) =>
       writeoff_ids.map(id => [id, positionKey(line)]),
     ),
   );
-  return usedUp.flatMap(({id, output_id, qty, customer_qty}) => {
-    const [position, done] = [positions.get(id), works.get(output_id ?? '')];
-    return position && done ? {position, qty: qty - customer_qty, works: done} : [];
+  return usedUp.flatMap(({id, output_id, source_id, qty, customer_qty}) => {
+    const [position, done] = [positions.get(id), records.get(output_id ?? '')];
+    if (!position || !done) return [];
+    const zone = roomInBill(done[0].zone);
+    const works = done.flatMap(work => [workIn({...work, zone}), workIn({...work, zone: null})]);
+    return {position, source_id, zone, qty: qty - customer_qty, works};
+  });
+}
+
+/** What a bill has taken out, and of the material how much each room has used whose work is out of it, too. */
+export function inWaitingRooms(
+  taken: readonly ReportLine[],
+  bill: readonly ReportLine[],
+  used: readonly Used[],
+): ReportLine[] {
+  const works = taken.filter(({kind, zone}) => kind === 'work' && zone);
+  const billed = new Set(
+    bill.filter(({kind, qty_billed}) => kind === 'work' && qty_billed > 0).map(workIn),
+  );
+  const ofRooms = used.filter(use => !use.works.some(work => billed.has(work)));
+  const open = summedQty(ofRooms.map(use => [workIn(use), use.qty]));
+  // Whoever asks one price for a room may bill its material all the same.
+  const pricesOf = (work: ReportLine) => chargesOfRoom(bill, work).length;
+  const rooms = [...works].sort((one, other) => pricesOf(one) - pricesOf(other));
+  return taken.flatMap(line => {
+    if (line.kind === 'work') return line;
+    let rest = roundQty(line.qty_fact - line.qty_billed);
+    const parts = rooms.flatMap(({zone}) => {
+      const place = workIn({...line, zone});
+      const qty_fact = Math.min(rest, open.get(place) ?? 0);
+      open.set(place, roundQty((open.get(place) ?? 0) - qty_fact));
+      rest = roundQty(rest - qty_fact);
+      return qty_fact > 0 ? {...line, zone, qty_fact, qty_billed: 0} : [];
+    });
+    return rest > 0 ? [...parts, {...line, qty_fact: rest, qty_billed: 0}] : parts;
   });
 }
 

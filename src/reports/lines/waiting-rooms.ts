@@ -2,7 +2,6 @@ import type {ReportLine} from '#/domain';
 import {
   applyMarkup,
   chargedOf,
-  chargesOfRoom,
   formatPeriod,
   formatRub,
   groupBy,
@@ -26,9 +25,7 @@ export function waitingRooms(
     lines,
   );
   // A measure that is lowered here was agreed.
-  const isWaiting = ({line}: LeftOut, i: number) =>
-    rest[i] === line.qty_billed && chargesOfRoom(lines, line).length === 0;
-  const waiting = left.filter(isWaiting);
+  const waiting = left.filter(({line}, i) => rest[i] === line.qty_billed);
   const rooms = groupBy(waiting, ({line}) => roomKey(line.zone));
   return [...rooms.values()].map(room => {
     const charges = applyMarkup(
@@ -47,16 +44,14 @@ export function waitingRooms(
 /** Only the user knows what his own lines stand for. */
 function perhapsCharged(left: readonly LeftOut[]): string | null {
   const bills = groupBy(
-    left.flatMap(({ownLines}) => ownLines),
+    left.filter(({ownLines}) => ownLines.length > 0),
     ({bill}) => bill.id,
   );
-  const charged = [...bills.values()].map(own => {
-    const named = new Set(
-      own.map(
-        ({line}) => `${line.name}, ${formatRub(lineAmount(line.qty_billed, line.price_billed))}`,
-      ),
+  const charged = [...bills.values()].map(([{bill, ownLines}]) => {
+    const named = ownLines.map(
+      line => `${line.name}, ${formatRub(lineAmount(line.qty_billed, line.price_billed))}`,
     );
-    return `В отчёте за ${formatPeriod(own[0].bill)} своей строкой выставлено: ${[...named].join('; ')}.`;
+    return `В отчёте за ${formatPeriod(bill)} своей строкой выставлено: ${named.join('; ')}.`;
   });
   return charged.length > 0 ? `${charged.join(' ')} Если это за то же, не добавляйте.` : null;
 }

@@ -80,7 +80,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   // What was forgotten the first time can still go into a new version.
   const mayGrow = isOpen || around.change !== null;
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
-  const {unbilled, priceSheet} = useUnbilled(desk, {objectId, period, mayGrow});
+  const {unbilled, priceSheet, rooms} = useUnbilled(desk, {objectId, period, mayGrow});
   const panels = usePanels(resetKey);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});
@@ -112,7 +112,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
         <ReportVoiceCommands
           state={desk.session}
           onApply={commands =>
-            attempt(() => applyVoice(db, {objectId, desk, ask}, commands, seedDeps))
+            attempt(() => applyVoice(db, {objectId, desk, ask, rooms}, commands, seedDeps))
           }
           online={online}
           resetKey={resetKey}
@@ -121,7 +121,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
           <LongScreen
             bottom={floating ? 'stackFab' : undefined}
             rows={[
-              ...reportRows(view, session, desk, {unbilled, mode, setMode}),
+              ...reportRows(view, session, desk, {unbilled, rooms, mode, setMode}),
               // Not the list's foot, which would stand under the first lines until all are drawn.
               <SpacedRow key="send">
                 <CustomerTextCard desk={desk} text={introText(session)} canSumUp={view.canSumUp} />
@@ -179,9 +179,15 @@ function reportRows(
   desk: ReportDesk,
   {
     unbilled,
+    rooms,
     mode,
     setMode,
-  }: {unbilled: readonly Unbilled[]; mode: EditMode; setMode: (mode: EditMode) => void},
+  }: {
+    unbilled: readonly Unbilled[];
+    rooms: readonly string[];
+    mode: EditMode;
+    setMode: (mode: EditMode) => void;
+  },
 ) {
   return [
     ...(contents ? contentsRows(contents) : []),
@@ -212,6 +218,6 @@ function reportRows(
           </SpacedRow>,
         ]
       : []),
-    ...(canEdit && mode === 'hand' ? editorRows(session, session.resetKey) : []),
+    ...(canEdit && mode === 'hand' ? editorRows(session, session.resetKey, rooms) : []),
   ];
 }

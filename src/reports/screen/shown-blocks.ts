@@ -20,6 +20,7 @@ import {billedLines, earlyWarning, leftOutWarning} from '#/reports/lines/edited-
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides, chargedNote} from '#/reports/lines/report-changes';
+import {chargedTwice} from '#/reports/lines/room-prices';
 import type {Report, SentPeriod} from '#/reports/records/records';
 import {periodOf, reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
@@ -144,6 +145,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
         ...[leftOutWarning(session), draft ? earlyWarning(session) : null].filter(
           text => text !== null,
         ),
+        ...(draft || session.dirty || change ? chargedTwice(session.lines, around.roomPrices) : []),
         ...checks,
       ]),
     canEdit: model !== null,

@@ -9,6 +9,7 @@ import {
   overrideLinePrice,
   pricePerUnit,
   reportTotals,
+  roomsOf,
 } from '#/domain';
 import {missedByRise} from '#/ledger/output/recorded-price';
 import {paidBeyondBills, roundedUp, unbilledDelivery} from '#/reports/editor/extras';
@@ -139,5 +140,6 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
       onPress: () => desk.tell({type: 'linesEdited', lines: agreed.lines}),
     });
   }
-  return {unbilled, priceSheet};
+  const rooms = roomsOf([...lines, ...leftBefore.map(({line}) => line)]);
+  return {unbilled, priceSheet, rooms};
 }

@@ -13,6 +13,8 @@ import {inRoomsOfToday} from '#/ledger/bills/moved-rooms';
 import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
+import type {RoomPrices} from '#/reports/lines/room-prices';
+import {pricesOfRooms} from '#/reports/lines/room-prices';
 import {reportIntro, storeIntro} from '#/reports/records/intro';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import type {Report, SentPeriod} from '#/reports/records/records';
@@ -243,6 +245,8 @@ export interface ReportSurroundings {
   withdrawing: boolean;
   /** The books have changed since it went out. */
   change: ReportChange | null;
+  /** In other bills. */
+  roomPrices: readonly RoomPrices[];
 }
 
 export function reportSurroundings(
@@ -251,7 +255,8 @@ export function reportSurroundings(
   period: Period | null,
 ): ReportSurroundings {
   if (!head) {
-    return {payment: null, overlap: null, zones: 0, openLinks: 0, withdrawing: false, change: null};
+    const none = {payment: null, overlap: null, change: null, roomPrices: []};
+    return {...none, zones: 0, openLinks: 0, withdrawing: false};
   }
   const {id, object_id} = head;
   return {
@@ -261,5 +266,6 @@ export function reportSurroundings(
     openLinks: pendingLinkRevocations(db, id),
     withdrawing: isBeingWithdrawn(db, head),
     change: changedReports(db, object_id, id).find(({isSaved}) => !isSaved) ?? null,
+    roomPrices: pricesOfRooms(db, object_id, id),
   };
 }

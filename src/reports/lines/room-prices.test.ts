@@ -1,0 +1,80 @@
+import {expect, test} from 'vitest';
+import {reportLines} from '#/db/schema/records';
+import type {Period, ReportLine} from '#/domain';
+import {extraLine, inRoom, markAdjusted} from '#/domain';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {createReport} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
+import {openReportBooks} from '../../../tests/books/report-books';
+import {leftOutBefore, startLines} from './draft-lines';
+import {chargedTwice, pricesOfRooms} from './room-prices';
+
+const FIRST = {from: '2026-04-01', to: '2026-04-05'};
+const SECOND = {from: '2026-04-06', to: '2026-04-10'};
+const THIRD = {from: '2026-04-11', to: '2026-04-15'};
+
+/** Two rooms wait with their paint after the first bill; the second charges the bedroom at one price. */
+function openPricedBedroom() {
+  const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const paint = material({name: 'Краска', unit: 'л'});
+  buy(paint, 100, 500_00);
+  const painting = priced('Покраска', 350_00, 'м²');
+  const [, bedroom] = Object.entries({Зал: 27, Спальня: 12, Кабинет: 8}).map(([note, qty]) =>
+    work(painting, 20, FIRST.from, {note, writeoffs: [{material_id: paint, qty}]}),
+  );
+  const send = (period: Period, lines: readonly ReportLine[]) => {
+    const id = createReport(db, site, () => [...lines], deps, period);
+    sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+    return id;
+  };
+  const lines = startLines(db, site, FIRST).map(line => {
+    if (line.kind === 'material') return markAdjusted({...line, qty_billed: 27});
+    return line.zone === 'Зал' ? line : markAdjusted({...line, qty_billed: 0});
+  });
+  const first = send(FIRST, lines);
+  const price = inRoom(extraLine('Спальня под ключ', 'усл', 1, 50_000_00), 'Спальня');
+  return {
+    ...{db, deps, first, lines},
+    charge: () => send(SECOND, [price]),
+    rename: () => {
+      deps.at('2026-04-16T10:00:00.000Z');
+      const {items, output} = getOutputForEdit(db, bedroom!)!;
+      const writeoffs = [{material_id: paint, qty: 12}];
+      updateOutput(db, bedroom!, {...output, items, writeoffs, note: 'Детская'}, deps);
+    },
+    offered: () =>
+      leftOutBefore(db, site, THIRD).map(({line}) => [line.zone, line.name, line.qty_billed]),
+    others: () => pricesOfRooms(db, site, first),
+  };
+}
+
+type Books = ReturnType<typeof openPricedBedroom>;
+
+test.each<[string, (books: Books) => void]>([
+  ['as it was', () => {}],
+  ['by another device', ({db}) => void db.update(reportLines).set({zone: null}).run()],
+  ['and named otherwise since', ({rename}) => rename()],
+])(
+  'a room that was charged at one price is offered no more, nor is its material: %s',
+  (_, change) => {
+    const books = openPricedBedroom();
+    expect(books.offered()).toHaveLength(4);
+    books.charge();
+    change(books);
+    expect(books.offered()).toEqual([
+      ['Кабинет', 'Покраска', 20],
+      ['Кабинет', 'Краска', 8],
+    ]);
+  },
+);
+
+test('a room that was charged at one price since is no silent part of the bill that had left it out', () => {
+  const {lines, charge, others} = openPricedBedroom();
+  const switchedOn = lines.map(line => ({...line, qty_billed: line.qty_fact}));
+  expect(chargedTwice(switchedOn, others())).toEqual([]);
+  charge();
+  expect(chargedTwice(lines, others())).toEqual([]);
+  expect(chargedTwice(switchedOn, others())).toEqual([
+    expect.stringContaining('«Спальня под ключ» в отчёте за 06.04.2026 - 10.04.2026'),
+  ]);
+});
