@@ -26,9 +26,12 @@ export function asLeftOut(taken: ReportLine): ReportLine {
 const isSamePlace = (charge: ReportLine, left: ReportLine): boolean =>
   placeKey(charge) === placeKey(left) || lineTitle(charge) === lineTitle(left);
 
-/** One of the bills may name no rooms. */
-const isSameWork = (charge: ReportLine, left: ReportLine): boolean =>
-  isFromEarlier(charge) && charge.source_id === left.source_id && (!charge.zone || !left.zone);
+const isSamePosition = (charge: ReportLine, left: ReportLine): boolean =>
+  positionKey(charge) === positionKey(left);
+
+/** Nobody has typed how much: it is all that was left out of its room. */
+const isWhole = (charge: ReportLine): boolean =>
+  isFromEarlier(charge) && !charge.is_adjusted && Boolean(charge.zone);
 
 /** How much each line of later bills charges of what earlier ones have left out, and how much of each is left. */
 export function chargedOf(left: readonly ReportLine[], later: readonly ReportLine[]) {
@@ -37,32 +40,25 @@ export function chargedOf(left: readonly ReportLine[], later: readonly ReportLin
   const charges = later.filter(
     ({qty_fact, qty_billed}) => qty_billed > qty_fact && !isAboutSame(qty_billed, qty_fact),
   );
-  const beyond = ({qty_billed, qty_fact}: ReportLine) => roundQty(qty_billed - qty_fact);
-  const isPosition = (charge: ReportLine, line: ReportLine) =>
-    positionKey(charge) === positionKey(line);
-  // Of the paint of two rooms, that of the one with just as much.
-  const isVery = (charge: ReportLine, line: ReportLine) =>
-    isPosition(charge, line) && beyond(charge) === line.qty_billed;
+  // One of the bills may name no rooms.
   const isElsewhere = (charge: ReportLine, line: ReportLine) =>
-    isSameWork(charge, line) && !left.some(other => isSamePlace(charge, other));
-  // Nobody has typed how much: it is all that was left out of its room.
-  const isWhole = (charge: ReportLine) =>
-    isFromEarlier(charge) && !charge.is_adjusted && Boolean(charge.zone);
-
-  function take(isMeant: typeof isVery, mostOf = beyond): void {
+    isFromEarlier(charge) &&
+    charge.source_id === line.source_id &&
+    (!charge.zone || !line.zone) &&
+    !left.some(other => isSamePlace(charge, other));
+  for (const isMeant of [isSamePosition, isSamePlace, isElsewhere]) {
     for (const charge of charges) {
       for (const [i, line] of left.entries()) {
+        if (!isMeant(charge, line)) continue;
         const before = by.get(charge) ?? 0;
-        const part = Math.min(rest[i]!, roundQty(mostOf(charge) - before));
-        if (!(part > 0) || !isMeant(charge, line)) continue;
+        const isAll = isWhole(charge) && isSamePlace(charge, line);
+        const open = isAll ? Infinity : charge.qty_billed - charge.qty_fact - before;
+        const part = Math.min(rest[i]!, roundQty(open));
+        if (!(part > 0)) continue;
         by.set(charge, roundQty(before + part));
         rest[i] = roundQty(rest[i]! - part);
       }
     }
-  }
-  for (const isMeant of [isVery, isPosition, isSamePlace, isElsewhere]) take(isMeant);
-  for (const isMeant of [isPosition, isSamePlace]) {
-    take(isMeant, charge => (isWhole(charge) ? Infinity : 0));
   }
   return {by, rest};
 }

@@ -271,11 +271,10 @@ it('a room that was billed later is billed by the name that it has today', () =>
   expect(zones).toEqual(['Спальня', 'Спальня', 'Детская']);
 });
 
-it('of the paint of two rooms, that of the one which was billed is gone', () => {
-  const {left} = openWaitingRooms();
-  const [bedroom, study] = left(SECOND).map(line => ({...line, zone: undefined}));
-  expect(chargedOf([bedroom!, study!], [study!]).rest).toEqual([38, 0]);
-  expect(chargedOf([bedroom!, study!], [{...bedroom!, qty_billed: 30}]).rest).toEqual([8, 36]);
+it('a room that was billed stands for as much where the earlier bill names none any more', () => {
+  const [bedroom] = openWaitingRooms().left(SECOND);
+  const ofBoth = {...bedroom!, zone: undefined, qty_billed: 74};
+  expect(chargedOf([ofBoth], [bedroom!]).rest).toEqual([36]);
 });
 
 it.each<[string, study: number, (rooms: Rooms) => void, now: number]>([

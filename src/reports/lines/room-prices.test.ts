@@ -35,7 +35,8 @@ function openPricedBedroom() {
   const price = inRoom(extraLine('Спальня под ключ', 'усл', 1, 50_000_00), 'Спальня');
   return {
     ...{db, deps, first, lines},
-    charge: () => send(SECOND, [price]),
+    charge: (lines = [price]) => send(SECOND, lines),
+    left: () => leftOutBefore(db, site, SECOND).map(({line}) => line),
     rename: () => {
       deps.at('2026-04-16T10:00:00.000Z');
       const {items, output} = getOutputForEdit(db, bedroom!)!;
@@ -67,6 +68,18 @@ test.each<[string, (books: Books) => void]>([
     ]);
   },
 );
+
+test('of the paint of two rooms, that of the one which was billed is gone', () => {
+  const {left, charge, offered} = openPricedBedroom();
+  const ofStudy = left().filter(({zone}) => zone === 'Кабинет');
+  const inPart = ({kind}: ReportLine) => kind === 'material' && {qty_billed: 5, is_adjusted: true};
+  charge(ofStudy.map(line => ({...line, ...inPart(line)})));
+  expect(offered().sort()).toEqual([
+    ['Кабинет', 'Краска', 3],
+    ['Спальня', 'Краска', 12],
+    ['Спальня', 'Покраска', 20],
+  ]);
+});
 
 test('a room that was charged at one price since is no silent part of the bill that had left it out', () => {
   const {lines, charge, others} = openPricedBedroom();
