@@ -163,6 +163,8 @@ it.each<[string, Partial<CashInput>, boolean]>([
   ['what a helper got for the day', {amount: 310_000, category: 'other'}, false],
   ['another sum', {amount: 260_100}, false],
   ['another day', {amount: 310_000, op_date: '2026-03-11'}, false],
+  ['all that it has, the evening before', {amount: 309_720, op_date: '2026-03-09'}, true],
+  ['all that it has, a week before', {amount: 309_720, op_date: '2026-03-03'}, false],
   ['what a customer paid', {amount: 310_000, kind: 'in', category: 'customer_payment'}, false],
 ])('a receipt may bring what was told as an expense: %s', (_, told, isFound) => {
   const {db, house, material, pay} = openPaid();

@@ -131,11 +131,10 @@ function isOfOneCustomer(db: Database, ...both: [one: Paid, other: Paid]): boole
 /** Advances are as round. */
 const ROUND_ADVANCE = 5_000_00;
 
-/** Who finds a payment on the wrong object enters it anew with that day's date; only a round fee comes again by then. */
-function isOneTransfer([one, other]: readonly [Paid, Paid]): boolean {
-  if (one.op_date === other.op_date) return one.amount % ROUND_ADVANCE !== 0;
-  const days = Math.abs(daysSince(one.op_date, localNoon(other.op_date)));
-  return days < DAYS_APART && one.amount % ROUND_SUM !== 0;
+/** Who mends or completes an entry days later leaves that day's date; only a round sum comes again by then. */
+function mayBeOfDay({op_date, amount}: Pick<Paid, 'op_date' | 'amount'>, day: string): boolean {
+  const days = Math.abs(daysSince(op_date, localNoon(day)));
+  return days === 0 || (days < DAYS_APART && amount % ROUND_SUM !== 0);
 }
 
 /**
@@ -145,7 +144,7 @@ function isOneTransfer([one, other]: readonly [Paid, Paid]): boolean {
 function paidAhead<Op extends Paid & {id?: string}>(db: Database, ofSum: readonly Op[]): Op | null {
   const [one, other, ...more] = ofSum;
   if (!one?.object_id || !other?.object_id || more.length > 0) return null;
-  if (!isOneTransfer([one, other])) return null;
+  if (!mayBeOfDay(one, other.op_date) || one.amount % ROUND_ADVANCE === 0) return null;
   const paidBy = readPaid(db, [one.object_id, other.object_id]);
   const [ahead, ...both] = [one, other].filter(({id, amount, op_date, object_id}) => {
     const {owed} = paidBy(object_id!, op_date);
@@ -166,7 +165,7 @@ export function paidBefore(db: Database, {kind, amount, op_date}: CashInput): Ca
   return bought.find(op => isToldFor(amount, op.amount)) ?? null;
 }
 
-/** What was spent that day, where a receipt makes it anew: as one of its expenses, or all of it. */
+/** What was spent already, where a receipt makes it anew: as one of its expenses, or all of it. */
 export function spentBefore(
   db: Database,
   {doc_date, items, expenses = [], is_customer_supplied}: PurchaseInput,
@@ -174,8 +173,10 @@ export function spentBefore(
   if (is_customer_supplied) return null;
   const amounts = expenses.map(({amount}) => amount);
   const total = kopecks(totalToStore(items) + sumKopecks(amounts));
-  const isSpent = and(eq(cashOps.op_date, doc_date), eq(cashOps.kind, 'out'), isByHand);
-  const spent = db.select().from(cashOps).where(isSpent).all();
+  const isNear = isNearDay(cashOps.op_date, doc_date, DAYS_APART - 1);
+  const isSpent = and(isNear, eq(cashOps.kind, 'out'), isByHand);
+  const near = db.select().from(cashOps).where(isSpent).all();
+  const spent = near.filter(op => mayBeOfDay(op, doc_date));
   // «Прочее» is a helper's pay, and no material.
   const sumsFor = ({category}: CashOp) => (category === 'other' ? amounts : [total, ...amounts]);
   return spent.find(op => sumsFor(op).some(sum => isToldFor(op.amount, sum))) ?? null;
