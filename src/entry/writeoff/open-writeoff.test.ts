@@ -4,7 +4,8 @@ import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {bookLying, openUse, openWriteoff} from './open-writeoff';
+import {itemLine, openOwnerBooks} from '../../../tests/team/owner-books';
+import {bookLying, openUse, openWriteoff, readLying} from './open-writeoff';
 
 it('opens a write-off for editing, on its own day or on the local day of its recording', () => {
   const {db, deps, object, material, priced, work} = openWorkBooks('2026-03-09T22:30:00.000Z');
@@ -55,4 +56,12 @@ it('takes one’s own where it is asked after, though the customer has brought s
     [11_000_00, 0],
     [0, 5],
   ]);
+});
+
+it('leaves to a crew what it has bought itself', async () => {
+  const {db, house, purchase, apply} = openOwnerBooks();
+  const socket = itemLine({name: 'Розетка', unit: 'шт', qty: 4});
+  await apply(purchase({lines: [socket, itemLine({qty: 20})]}));
+  const {lines} = readLying(db, house, undefined)('2026-03-10')!.start;
+  expect(lines.map(({wording}) => wording)).toEqual(['Кабель: 100\u00a0м']);
 });

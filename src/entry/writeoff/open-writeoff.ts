@@ -12,6 +12,7 @@ import {getUse} from '#/ledger/stock/reusable';
 import type {ManualWriteoffInput, Writeoff} from '#/ledger/stock/writeoff-booking';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
+import {boughtByCrews, leftToOwner} from '#/reports/lines/lying-material';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {withDate} from '#/widgets/forms/form-state';
 import type {WriteoffEntry} from './writeoff-form';
@@ -37,10 +38,11 @@ export function readProposed(db: Database, {objectId, lines}: Handoff<'writeoff'
     withDate({date: today, start: proposedFields(db, objectId, proposedLines(lines))});
 }
 
-/** The user's own that lies on the object; null once nothing does. */
+/** The user's own that lies on the object, but for what its crews have bought; null once nothing does. */
 export function readLying(db: Database, objectId: string, date: string | undefined) {
   return (today: string): ProposedWriteoffs | null => {
-    const lines = lyingLines(lyingStock(db, objectId));
+    const lying = lyingStock(db, objectId);
+    const lines = lyingLines(leftToOwner(lying, boughtByCrews(db, objectId, lying)));
     return lines.length > 0
       ? withDate({date: date ?? today, start: {place: objectId, lines}})
       : null;

@@ -306,10 +306,14 @@ test('material that another device has moved here is named by its quantity while
 });
 
 test('what a crew has bought is left to it while it works there', async () => {
-  const {db, deps, house, purchase, apply} = openOwnerBooks();
+  const {db, deps, house, cable, purchase, apply} = openOwnerBooks();
   await apply(purchase({lines: [itemLine({name: 'Розетка', unit: 'шт', qty: 4, price: 200_00})]}));
-  const told = () => lyingMaterial(db, house, MARCH)[0]!.text;
-  expect(told()).toMatch(/Купленное бригадой \(Розетка\) спишет она сама: спросите её/);
+  const told = () => lyingMaterial(db, house, MARCH)[0]!;
+  expect(told().text).toMatch(/Купленное бригадой \(Розетка\) спишет она сама: спросите её/);
+  expect(told().way.label).toBe('Списать израсходованное');
+  createManualWriteoff(db, {material_id: cable, object_id: house, qty: 100}, deps);
+  expect(told().text).toMatch(/спишет она сама: спросите её\.$/);
+  expect(told().way.label).toBe('Открыть закупку');
   saveBrigadeMap(db, buildBrigadeMap([]), deps);
-  expect(told()).toMatch(/Если он израсходован и ещё не списан, спишите его/);
+  expect(told().text).toMatch(/Если он израсходован и ещё не списан, спишите его/);
 });

@@ -12,7 +12,7 @@ import {
 } from '#/db/schema/ledger';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import type {Period} from '#/domain';
+import type {Period, Quantity} from '#/domain';
 import {
   alikeMaterials,
   formatRub,
@@ -20,6 +20,7 @@ import {
   isWeighed,
   isWorthReminding,
   qtyWithUnit,
+  roundQty,
   totalQty,
   unitsAgree,
 } from '#/domain';
@@ -98,12 +99,20 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
     };
   }
   const bought = boughtHere(db, objectId, lying);
-  const params = {lying: objectId, date: dayOfUse(db, objectId, period, bought)};
-  const ofCrews = boughtByCrews(db, objectId, lying, bought).map(({name}) => name);
+  const byCrews = boughtByCrews(db, objectId, lying, bought);
+  const isCrews = ({material_id: id}: StockLine) => byCrews.some(line => line.material_id === id);
+  const names = lying.filter(isCrews).map(({name}) => name);
+  const toCrews = `Купленное бригадой (${names.join(', ')}) спишет она сама: спросите её.`;
+  if (leftToOwner(lying, byCrews).length === 0) {
+    const params = {editId: byCrews[0]!.purchase_id};
+    const way = {label: 'Открыть закупку', route: {pathname: '/purchase/new', params}} as const;
+    return {text: text + toCrews, way};
+  }
   const advice =
-    ofCrews.length > 0
-      ? `Купленное бригадой (${ofCrews.join(', ')}) спишет она сама: спросите её. Остальное спишите, если оно израсходовано.`
+    names.length > 0
+      ? `${toCrews} Остальное спишите, если оно израсходовано.`
       : 'Если он израсходован и ещё не списан, спишите его.';
+  const params = {lying: objectId, date: dayOfUse(db, objectId, period, bought)};
   return {
     text: text + advice,
     way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
@@ -112,6 +121,7 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
 
 interface Bought {
   material_id: string;
+  qty: Quantity;
   purchase_id: string;
   day: string;
 }
@@ -121,10 +131,10 @@ function boughtHere(
   objectId: string,
   lying: readonly Pick<StockLine, 'material_id'>[],
 ): Bought[] {
-  const {material_id, purchase_id} = purchaseItems;
+  const {material_id, qty, purchase_id} = purchaseItems;
   const ids = lying.map(line => line.material_id);
   return db
-    .select({material_id, purchase_id, day: purchases.doc_date})
+    .select({material_id, qty, purchase_id, day: purchases.doc_date})
     .from(purchaseItems)
     .innerJoin(purchases, eq(purchases.id, purchase_id))
     .where(
@@ -141,22 +151,29 @@ function boughtHere(
  * A crew that has bought material writes off itself what it uses of it: the owner would do so a second time. Once the
  * object is closed to it, nobody else does.
  */
-export function boughtByCrews<Lying extends Pick<StockLine, 'material_id'>>(
+export function boughtByCrews(
   db: Database,
   objectId: string,
-  lying: readonly Lying[],
+  lying: readonly Pick<StockLine, 'material_id'>[],
   bought = boughtHere(db, objectId, lying),
-): Lying[] {
+): Bought[] {
   const origins = recordOrigins(
     db,
     bought.map(line => line.purchase_id),
   );
   const crews = readBrigadeMap(db).get(objectId) ?? [];
   const atWork = new Set(crews.flatMap(crew => crewsOfPerson(db, crew.id)));
-  const isCrews = ({purchase_id}: Bought) => atWork.has(origins.get(purchase_id)?.member_id ?? '');
-  return lying.filter(({material_id: id}) =>
-    bought.some(line => line.material_id === id && isCrews(line)),
-  );
+  return bought.filter(line => atWork.has(origins.get(line.purchase_id)?.member_id ?? ''));
+}
+
+export function leftToOwner(lying: readonly StockLine[], byCrews: readonly Bought[]): StockLine[] {
+  const theirs = groupBy(byCrews, line => line.material_id);
+  return lying
+    .map(line => {
+      const own = roundQty(line.own - totalQty(theirs.get(line.material_id) ?? []));
+      return {...line, own};
+    })
+    .filter(({own}) => own > 0);
 }
 
 /** What another device has bought for its warehouse and moved here has its price only once some of it is used. */
