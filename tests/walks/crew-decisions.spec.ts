@@ -371,6 +371,7 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
       'Не проведено: В справочнике нет',
       'Открыть закупку',
       'Повторить проводку',
+      'Открыть запись',
     );
     await button(owner, 'Это «Кабель» · есть 100 м').click();
     await expectShown(owner, '«Кабель ВВГ» (м): списать «Кабель»');

@@ -126,10 +126,10 @@ export function RequestCard({session, req, materials, reason, busy, run}: Reques
           onPress={() => askToAccept(session, req, choices, run)}
         />
       )}
-      {!isRejecting && (editable || (pending && proposalsOpen)) && (
+      {!isRejecting && (editable || failure || (pending && proposalsOpen)) && (
         <Button
-          title={proposalsOpen ? 'Открыть запись' : 'Изменить'}
-          kind={proposalsOpen ? 'primary' : 'secondary'}
+          title={proposalsOpen || failure ? 'Открыть запись' : 'Изменить'}
+          kind={proposalsOpen && !failure ? 'primary' : 'secondary'}
           onPress={() => router.push({pathname: '/team/inbox/[id]', params: {id: req.id}})}
         />
       )}
