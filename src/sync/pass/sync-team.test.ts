@@ -3,11 +3,13 @@ import {describe, expect, it, vi} from 'vitest';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
 import {outputPhotos} from '#/db/schema/ledger';
+import {setSetting} from '#/db/settings';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
+import {sessionChanged} from '#/server/client/sessions';
 import {currentAccount, rememberAccount} from '#/server/identity/account-store';
 import {openAllForTeam, openForTeam} from '#/sync/capture/opening';
 import {readTeamState, teamDirtyCount, writeTeamState} from '#/sync/capture/state';
@@ -249,16 +251,28 @@ describe('the batch in flight', () => {
   });
 });
 
-it('waits for the next sign-in where another device has ended this one’s, and needs no tap after it', async () => {
-  const {sync, signIn, wish, standIn} = await openSyncingBooks();
-  await sync();
-  wish();
-  standIn.faults.answer(PUSH, 403, {detail: 'Войдите в аккаунт'});
-  standIn.faults.answer('GET /razu/status', 200, {available: true, stage: '', account_id: null});
-  expect(await sync()).toMatchObject({kind: 'retry'});
-  await signIn(OWNER);
-  expect(await sync()).toMatchObject(DONE);
-});
+it.each([
+  ['hears of it by the refusal', false],
+  ['has heard of it by then', true],
+])(
+  'waits for the next sign-in where another device has ended this one’s, and needs no tap after it: the phone %s',
+  async (_, hasHeard) => {
+    let onPush = () => {};
+    const {db, deps, sync, signIn, wish, standIn} = await openSyncingBooks((name, work) =>
+      name === 'push' ? work().finally(onPush) : work(),
+    );
+    await sync();
+    wish();
+    standIn.faults.answer(PUSH, 403, {detail: 'Войдите в аккаунт'});
+    const nobody = {available: true, stage: '', account_id: null};
+    if (hasHeard) onPush = () => setSetting(db, 'razu_identity', '', deps);
+    else standIn.faults.answer('GET /razu/status', 200, nobody);
+    expect(await sync()).toMatchObject({kind: 'retry', reason: sessionChanged().message});
+    onPush = () => {};
+    await signIn(OWNER);
+    expect(await sync()).toMatchObject(DONE);
+  },
+);
 
 describe('a lost space', () => {
   it('is rebuilt from the phone, files and all', async () => {

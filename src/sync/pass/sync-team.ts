@@ -186,14 +186,20 @@ class SyncStep {
     this.store.requireSameBooks();
     const listed = await this.api.spaces().catch(() => null);
     if (!listed || listed.some(({id}) => id === space)) return {error: notFound};
+    const error = await this.saidToUs(notFound);
+    return error === notFound ? 'lost' : {error};
+  }
+
+  /**
+   * The refusal, unless the sign-in has changed or can't be asked after: the server knows of a change before the phone
+   * does, whose answer may even be lost.
+   */
+  private async saidToUs(refusal: unknown): Promise<unknown> {
     try {
-      // The server knows of a sign-in before the phone does, whose answer may even be lost.
       const {account_id} = await this.api.status();
-      return account_id === this.account && this.isSameSession()
-        ? 'lost'
-        : {error: sessionChanged()};
+      return account_id === this.account && this.isSameSession() ? refusal : sessionChanged();
     } catch (error) {
-      return {error};
+      return error;
     }
   }
 
@@ -201,19 +207,16 @@ class SyncStep {
     return authStampOf(this.db) === this.stamp;
   }
 
-  /** Another device has ended this one's sign-in, which the phone may not know yet. */
-  private async isCutOff(failure: unknown): Promise<boolean> {
-    if (errorStatus(failure) !== 403) return false;
-    const status = await this.api.status().catch(() => null);
-    return status !== null && status.account_id !== this.account;
+  /** What the server told somebody else is no verdict on this account's books. */
+  private verdict(failure: unknown): unknown {
+    const status = errorStatus(failure);
+    if (status === 403) return this.saidToUs(failure);
+    return status === null || this.isSameSession() ? failure : sessionChanged();
   }
 
   private async fail(failure: unknown): Promise<TeamSyncOutcome> {
     const {store} = this;
-    const isCutOff = await this.isCutOff(failure);
-    // What the server told somebody else is no verdict on this account's books.
-    const isOurs = errorStatus(failure) === null || (!isCutOff && this.isSameSession());
-    const error = isOurs ? failure : sessionChanged();
+    const error = await this.verdict(failure);
     const reason = failureReason(error);
     if (isPermanentTeamError(error)) {
       const clash = error instanceof ClashError ? error.record : null;
