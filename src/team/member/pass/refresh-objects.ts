@@ -9,6 +9,7 @@ import {PROPOSALS_SETTING, setMemberProposalsEnabled} from '#/ledger/crews/propo
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
 import type {SharedSpaces} from '#/server/formats/team/crews';
+import type {MemberPayout} from '#/server/formats/team/payouts';
 import {TEXT_MAX} from '#/server/formats/team/requests';
 import {sentLength} from '#/server/formats/team/rows';
 import {writeTeamState} from '#/sync/capture/state';
@@ -19,6 +20,8 @@ import {resetMemberAccount, setMemberHandoversEnabled} from '#/team/member/membe
 import type {MayBeOffered, OfferedObject} from '#/team/member/mirror/materialize';
 import {materializeBrigadeObjects} from '#/team/member/mirror/materialize';
 import {storeMemberObjects} from '#/team/member/mirror/member-objects';
+import type {PayoutsApi} from '#/team/member/payouts/received-payouts';
+import {receivedPayouts, takePayouts} from '#/team/member/payouts/received-payouts';
 import {sentReports, takeOverReports} from '#/team/member/reports/take-over';
 import {catchUp} from './catch-up';
 import type {SentWork} from './new-phone';
@@ -33,7 +36,7 @@ const NOT_A_MEMBER: readonly unknown[] = [401, 403, 404];
 /** Reads what owners share with this account and mirrors it; gives the number of objects. */
 export async function refreshMemberObjects(
   db: Database,
-  api: ObjectsApi & ListsApi,
+  api: ObjectsApi & ListsApi & PayoutsApi,
   now: () => string,
 ): Promise<number> {
   const mayWrite = takeTurn(db);
@@ -123,12 +126,14 @@ const cut = (name: string) => name.slice(0, TEXT_MAX.name);
 
 interface Sent extends SentWork {
   reports: readonly MemberReport[];
+  /** Without them he would be told to ask for what the owner has paid. */
+  payouts: readonly MemberPayout[];
 }
 
 /** What the books may lack; it is read before anything can be recorded in its place. */
 async function sentBefore(
   db: Database,
-  api: ListsApi,
+  api: ListsApi & PayoutsApi,
   {account_id: account, spaces, local_objects}: SharedSpaces,
   {entries}: Offers,
 ): Promise<Sent> {
@@ -140,7 +145,8 @@ async function sentBefore(
     ? local_objects === true && mayLackWork(db, account, entries)
     : hasWorked;
   const work = isBehind ? await sentWork(api) : NOTHING_SENT;
-  return {...work, reports: hasWorked && !isConfirmed ? await sentReports(api) : []};
+  if (isConfirmed || !hasWorked) return {...work, reports: [], payouts: []};
+  return {...work, reports: await sentReports(api), payouts: await receivedPayouts(db, api)};
 }
 
 function storeObjects(
@@ -164,5 +170,6 @@ function storeObjects(
   if (!wasConfirmed) catchUp(tx, account, sent.requests, now);
   enterSentWork(tx, account, sent.requests, now);
   if (!wasConfirmed) takeOverReports(tx, account, sent.reports, now);
+  takePayouts(tx, sent.payouts, {now: () => now});
   return kept;
 }

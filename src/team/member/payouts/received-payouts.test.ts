@@ -1,12 +1,14 @@
 import {eq} from 'drizzle-orm';
 import {expect, it, vi} from 'vitest';
-import {brigadePayouts} from '#/db/schema/team';
+import {brigadePayouts, brigadeReports} from '#/db/schema/team';
 import {readTeamState, teamDirtyCount} from '#/sync/capture/state';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {dismissPayoutNotice, payoutNotices} from '#/team/member/notices';
+import {refreshMemberObjects} from '#/team/member/pass/refresh-objects';
 import {cancelPayment, editPayment, standingParts} from '#/team/owner/payouts/payments';
 import {findPayout, valuesOf} from '#/team/owner/payouts/payout-rows';
 import {MEMBER, SECOND_MEMBER} from '../../../../tests/server/crew';
+import {testPhone} from '../../../../tests/server/phone';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {billingMember} from '../../../../tests/team/billing-member';
 import {payingOwner, payoutCash} from '../../../../tests/team/paying';
@@ -77,6 +79,19 @@ it('books the payout of a report on the report in his own books', async () => {
   standIn.crews.pay(member.id, {object_id: owner.house.id, report_id, amount: 540_00});
   await pass();
   expect(payoutCash(db)).toMatchObject([{report_id: report.id}]);
+});
+
+it('comes to a new phone together with the report that it has paid', async () => {
+  const {standIn, owner, member, work, queued, pass} = await billingMember();
+  work(10);
+  const sent = await queued();
+  await pass();
+  const {id: report_id} = await sent.accept();
+  standIn.crews.pay(member.id, {object_id: owner.house.id, report_id, amount: 540_00});
+  const {db, deps, client} = await testPhone(standIn, {signedInAs: MEMBER});
+  await refreshMemberObjects(db, client.team, () => deps.now());
+  const [report] = db.select().from(brigadeReports).all();
+  expect(payoutCash(db)).toMatchObject([{amount: 540_00, report_id: report!.report_id}]);
 });
 
 it('takes a payout once its object is on the phone', async () => {

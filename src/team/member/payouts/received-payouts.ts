@@ -21,6 +21,10 @@ import {brigadeObjectId} from '#/team/member/mirror/materialize';
 
 export const PAYOUT_NOTE = 'Выплата заказчика';
 
+export type PayoutsApi = Pick<TeamApi, 'myPayouts'>;
+
+type Clock = Pick<ServiceDeps, 'now'>;
+
 type StoredPayout = typeof brigadePayouts.$inferSelect;
 
 export function memberPayoutCashId(space: string, payoutId: string): string {
@@ -31,32 +35,39 @@ export function payoutNote(note: string): string {
   return [PAYOUT_NOTE, note.trim()].filter(Boolean).join(': ');
 }
 
-/** Enters what owners have paid the member as their payments; gives the number of revisions taken over. */
-export async function refreshBrigadePayouts(
-  db: Database,
-  api: Pick<TeamApi, 'myPayouts'>,
-  clock: ServiceDeps,
-): Promise<number> {
-  let taken = 0;
+/** Also asks whether the server has payouts at all. */
+export async function receivedPayouts(db: Database, api: PayoutsApi): Promise<MemberPayout[]> {
+  const payouts: MemberPayout[] = [];
   await readPages(async paging => {
     const page = await ifOffered(api.myPayouts(paging));
     if (!page) return 0;
     setPayoutsEnabled(db, page.enabled);
-    const news = page.payouts.filter(payout => isNews(db, payout));
-    taken += mergeEach(
-      db,
-      news,
-      (tx, payout) => {
-        // Parts that were cancelled before are no news.
-        const listed = payout.status === 'cancelled' ? news : page.payouts;
-        return applyMemberPayout(tx, payout, clock, listed.filter(paidWith(payout)));
-      },
-      warnAs('member payouts'),
-    );
+    payouts.push(...page.payouts);
     return sentLength(page.payouts);
   });
-  return taken;
+  return payouts;
 }
+
+/** Enters what owners have paid the member as their payments; gives the number of revisions taken over. */
+export function takePayouts(db: Database, payouts: readonly MemberPayout[], clock: Clock): number {
+  const news = payouts.filter(payout => isNews(db, payout));
+  return mergeEach(
+    db,
+    news,
+    (tx, payout) => {
+      // Parts that were cancelled before are no news.
+      const listed = payout.status === 'cancelled' ? news : payouts;
+      return applyMemberPayout(tx, payout, clock, listed.filter(paidWith(payout)));
+    },
+    warnAs('member payouts'),
+  );
+}
+
+export const refreshBrigadePayouts = async (
+  db: Database,
+  api: PayoutsApi,
+  clock: Clock,
+): Promise<number> => takePayouts(db, await receivedPayouts(db, api), clock);
 
 const revisionOf = prepared(db =>
   db
@@ -84,7 +95,7 @@ const paidWith = (payout: MemberPayout) => (other: MemberPayout) =>
 export function applyMemberPayout(
   tx: Database,
   payout: MemberPayout,
-  clock: ServiceDeps,
+  clock: Clock,
   parts: readonly MemberPayout[] = [payout],
 ): boolean {
   if (!isNews(tx, payout)) return false;
