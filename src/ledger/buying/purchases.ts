@@ -170,9 +170,7 @@ export function withNewCards(
 export function enterPurchase(tx: Database, input: PurchaseInput, deps: ServiceDeps): string {
   const {object_id: place = null, doc_date: day} = input;
   const wasThere = input.items.flatMap(({material_id}) =>
-    !input.is_customer_supplied && material_id && givenInstead(tx, {material_id, place, day})
-      ? material_id
-      : [],
+    material_id && givenInstead(tx, {material_id, place, day}) ? material_id : [],
   );
   const id = enterInPast(tx, [...usedBefore(tx, input.items), ...wasThere], deps, () =>
     postPurchase(tx, input, deps),

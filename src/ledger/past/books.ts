@@ -172,7 +172,7 @@ export class CardBooks {
 
   private settle(place: Place, came: PlaceQty, isAsSaid: boolean, day?: string): void {
     // What he has brought was used first: the user's own wasn't there.
-    this.settlePart(place, 'customer', came.customer, isAsSaid);
+    this.settlePart(place, 'customer', came.customer, isAsSaid, day);
     this.settlePart(place, 'own', came.own, isAsSaid, day);
   }
 
@@ -194,8 +194,9 @@ export class CardBooks {
       const isThere = day !== undefined && use.day !== null && day <= use.day;
       const isLater = use.day !== null && !isThere;
       const isSaid = use.elsewhere || (isAsSaid && !isLater);
-      const own = isThere && !isSaid ? use.fromWarehouse : open;
-      const due = part === 'own' ? own : open > 0 ? Math.min(open, this.unpaidOf(use.id)) : 0;
+      // What a purchase has paid for since, be it for another object, was the user's own.
+      const lacked = part === 'own' ? open : Math.min(open, this.unpaidOf(use.id));
+      const due = isThere && !isSaid ? use.fromWarehouse : lacked;
       const qty = roundQty(Math.min(Math.max(due, isSaid ? use.said[part] : 0), left));
       // What it took of this then, it takes of nothing later.
       const told = isSaid || isLater ? qty : left;
@@ -206,7 +207,7 @@ export class CardBooks {
       use.fromWarehouse = roundQty(use.fromWarehouse - qty);
       const taken = this.taken.get(use.id)!;
       this.taken.set(use.id, {...taken, [part]: roundQty(taken[part] + qty)});
-      if (part === 'customer') this.forgo(this.costs.get(use.id)!, qty);
+      if (part === 'customer') this.forgo(use, qty);
       this.move({place, ...NOTHING, [part]: -qty});
       if (!use.elsewhere) this.move({place: null, own: qty, customer: 0});
     }
@@ -269,7 +270,7 @@ export class CardBooks {
     this.uses.push({cost, qty, price, elsewhere: record.elsewhere === 1});
   }
 
-  /** What a purchase has paid for since, be it for another object, was the user's own. */
+  /** Of what a write-off has taken, what no purchase has paid for since. */
   private unpaidOf(id: string): Quantity {
     const owed = this.owed();
     this.uses.push(...owed);
@@ -278,7 +279,8 @@ export class CardBooks {
   }
 
   /** So much of it was the customer's. */
-  private forgo(cost: Cost, qty: Quantity): void {
+  private forgo({id, fromWarehouse}: Lacking, qty: Quantity): void {
+    const cost = this.costs.get(id)!;
     let left = qty;
     for (const part of this.uses) {
       if (part.cost !== cost) continue;
@@ -287,6 +289,9 @@ export class CardBooks {
       part.qty = roundQty(part.qty - forgone);
       left = roundQty(left - forgone);
     }
+    // What was paid for since has the price of them all.
+    const own = this.taken.get(id)!.own + fromWarehouse + left;
+    if (left > 0) cost.sum -= (cost.sum * left) / own;
   }
 
   /** Takes out what was used before it was there, the oldest first: that is what was used last. */

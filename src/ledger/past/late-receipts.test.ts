@@ -551,6 +551,39 @@ test.each(Object.entries(OF_CUSTOMER))(
   },
 );
 
+test.each<[string, Record<'before' | 'since', (books: EditBooks) => unknown>, number]>([
+  ['gave', {before: () => {}, since: () => {}}, 20],
+  [
+    'had not, as it lay on another object',
+    {before: ({move, object}) => move(20, null, object('Дача')), since: () => {}},
+    0,
+  ],
+  ['gave, and got again', {before: () => {}, since: ({buy}) => buy(10, 300)}, 30],
+])(
+  'work has used what the customer had brought by its day, and not what the warehouse %s',
+  (_, {before, since}, warehouse) => {
+    const books = editBooks();
+    const {db, deps, cable, object, priced, work, buy, later, at, booked} = books;
+    const site = object();
+    buy(20, 100);
+    before(books);
+    later();
+    work(site, priced(site), {writeoffs: [{material_id: cable, qty: 6}]});
+    since(books);
+    const brought = buy(10, 0, site, {is_customer_supplied: true});
+    expect(booked()).toMatchObject([{customer_qty: 6, cost: 0}]);
+    expect([at(cable, site), at(cable, null)]).toEqual([
+      [0, 4],
+      [warehouse, 0],
+    ]);
+    expectPlacesMatchCards(db);
+    later();
+    deletePurchase(db, brought, deps);
+    expect(booked()).toMatchObject([{customer_qty: 0, cost: 600}]);
+    expectPlacesMatchCards(db);
+  },
+);
+
 test.each([true, false])(
   'the customer has brought under another name what was bought before: that name stays, %s',
   isKept => {
