@@ -1,51 +1,32 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {radius, spacing, tabular, type, usePalette} from '#/ui/theme';
-import {barHeights, BARS_COMPACT, formatClock, phaseOf, recDotOn} from './meter';
-import {useLiveMeter} from './useLiveMeter';
-import {useMicClock} from './useMicClock';
+import {barHeights, BARS_COMPACT, formatClock, recDotOn} from './meter';
+import type {MicMoment} from './useMicMoment';
+import {useMicMoment} from './useMicMoment';
 import type {VoiceState} from './useVoiceInput';
-import type {VoicePhase} from './voice-input';
 
 /** One line that shows the microphone at work, and nothing while it rests. */
-export function VoiceMeter({recorder, recording, busy}: VoiceState) {
-  const phase = phaseOf({recording, busy});
-  const clock = useMicClock(phase !== 'idle');
-  const {probe, ...meter} = useLiveMeter(recorder, recording, BARS_COMPACT);
-  return (
-    <>
-      {probe}
-      <VoiceMeterView phase={phase} {...clock} {...meter} />
-    </>
-  );
-}
-
-export type MeterMoment = {
-  phase: VoicePhase;
-  t: number;
-  history: readonly number[];
-  ms: number;
-  still: boolean;
-};
-
-export function VoiceMeterView({phase, t, history, ms, still}: MeterMoment) {
+export function VoiceMeter(voice: VoiceState) {
   const {ink, inkMuted} = usePalette();
+  const moment = useMicMoment(voice, BARS_COMPACT);
+  const {phase, t, history, still} = moment;
   if (phase === 'idle') return null;
   const heights = barHeights(phase, t, history, BARS_COMPACT, still);
   return (
     <View style={[styles.row, styles.meter]}>
       {phase === 'recording' ? (
-        <RecClockView t={t} ms={ms} still={still} />
+        <RecordingClock {...moment} />
       ) : (
         <Text aria-live="polite" style={[type.small, {color: inkMuted}]}>
           Разбираю…
         </Text>
       )}
-      <VoiceBarsView heights={heights} height={24} barWidth={3} gap={3} color={ink} />
+      <VoiceBars heights={heights} height={24} barWidth={3} gap={3} color={ink} />
     </View>
   );
 }
 
-type VoiceBarsViewProps = {
+type VoiceBarsProps = {
   /** 0 to 1, a bar each. */
   heights: readonly number[];
   height: number;
@@ -54,7 +35,7 @@ type VoiceBarsViewProps = {
   color: string;
 };
 
-export function VoiceBarsView({heights, height, barWidth = 4, gap = 4, color}: VoiceBarsViewProps) {
+export function VoiceBars({heights, height, barWidth = 4, gap = 4, color}: VoiceBarsProps) {
   return (
     <View aria-hidden style={[styles.row, styles.bars, {height, gap}]}>
       {heights.map((level, bar) => (
@@ -70,7 +51,7 @@ export function VoiceBarsView({heights, height, barWidth = 4, gap = 4, color}: V
   );
 }
 
-export function RecClockView({t, ms, still}: Pick<MeterMoment, 't' | 'ms' | 'still'>) {
+export function RecordingClock({t, ms, still}: MicMoment) {
   const {minus, ink} = usePalette();
   const opacity = still || recDotOn(t) ? 1 : 0.25;
   return (
