@@ -28,13 +28,17 @@ export function markDot(marks: MemberMarks, objectId: string): string | undefine
 }
 
 export function MemberBrigadeChip({mark}: {mark: MemberBrigadeMark}) {
+  return <CrewChip text={memberMarkLabel(mark)} />;
+}
+
+/** Says that an object has to do with crews. */
+export function CrewChip({text, label = text}: {text: string; label?: string}) {
   const palette = usePalette();
-  const label = memberMarkLabel(mark);
   return (
     <View accessible role="img" aria-label={label} style={styles.chip}>
       <Icon name="users" size={14} color={palette.bronzeLink} />
       <Text numberOfLines={1} style={[type.chip, styles.text, {color: palette.bronzeLink}]}>
-        {label}
+        {text}
       </Text>
     </View>
   );

@@ -1,8 +1,8 @@
 import {StyleSheet, Text, View} from 'react-native';
 import type {BrigadeMark} from '#/ledger/crews/brigade-map';
-import {Icon} from '#/ui/kit/Icon';
 import {type, usePalette} from '#/ui/theme';
 import {Dot} from './Dot';
+import {CrewChip} from './member-marks';
 import {useBrigadeMap} from './useBrigadeMap';
 
 const MOST_CORNER_DOTS = 3;
@@ -19,13 +19,7 @@ function namesOf(crews: readonly BrigadeMark[]): string {
 
 /** Says that crews work on an object of the owner. */
 export function TeamBadge() {
-  const palette = usePalette();
-  return (
-    <View accessible role="img" aria-label="Объект открыт бригадам" style={styles.badge}>
-      <Icon name="users" size={14} color={palette.bronzeLink} />
-      <Text style={[type.chip, {color: palette.bronzeLink}]}>Бригада</Text>
-    </View>
-  );
+  return <CrewChip text="Бригада" label="Объект открыт бригадам" />;
 }
 
 /** The crews of an object in the corner of its avatar. */
@@ -65,7 +59,6 @@ export function TeamCrewLine({objectId}: {objectId: string}) {
 }
 
 const styles = StyleSheet.create({
-  badge: {flexDirection: 'row', alignItems: 'center', gap: 4},
   corner: {position: 'absolute', right: -2, bottom: -2, flexDirection: 'row-reverse'},
   line: {flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: 10, rowGap: 4},
   crew: {flexDirection: 'row', alignItems: 'center', gap: 4, maxWidth: '100%'},
