@@ -1,12 +1,19 @@
 import {eq} from 'drizzle-orm';
 import {expect, it} from 'vitest';
+import {auditFindings} from '#/assistant/audit/audit-data';
 import {purchases} from '#/db/schema/ledger';
 import {teamState, teamVersions} from '#/db/schema/team';
 import {repeatedId} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {dismissalOf, hideFinding} from '#/ledger/dismissed-findings';
+import {createCashOp} from '#/ledger/money/cash';
 import {repeatedEntries, repeatedOn} from '#/ledger/money/repeated';
 import {createOutput} from '#/ledger/output/outputs';
+import {collectInsights} from '#/notify/insights';
+import {reportChecks} from '#/reports/screen/data-checks';
 import {openWorkBooks} from '../../tests/books/work-books';
+import {openSyncingBooks} from '../../tests/sync/syncing-books';
+import type {Device} from '../../tests/sync/three-devices';
 
 const DAY = '2026-03-10';
 
@@ -80,4 +87,40 @@ it('names the material that one has told of the other’s receipt', () => {
   db.update(purchases).set({elsewhere: true}).where(eq(purchases.id, told)).run();
   const named = {isLine: true, amount: 12_400_00, records: [id, told], target: {id: told}};
   expect(repeatedEntries(db)).toMatchObject([named]);
+});
+
+it('names a work and a payment that two others have entered to whoever bills them, until both are called right', async () => {
+  const books = await openSyncingBooks();
+  const {site, priced} = books;
+  const [point, old] = [priced('Точка', 2500_00), await books.secondPhone()];
+  const desk = await books.secondPhone();
+  const syncAll = async () => {
+    for (const device of [books, old, desk, books]) await device.sync();
+  };
+  await syncAll();
+  const enter = ({db, deps}: Device) => {
+    const items = [{object_work_id: point, qty: 4}];
+    createOutput(db, {object_id: site, work_date: DAY, items, writeoffs: []}, deps);
+    const payment = {kind: 'in', category: 'customer_payment', amount: 5_000_00} as const;
+    createCashOp(db, {...payment, op_date: DAY, object_id: site}, deps);
+    const fuel = {kind: 'out', category: 'fuel', amount: 2_000_00} as const;
+    createCashOp(db, {...fuel, op_date: DAY, object_id: site}, deps);
+  };
+  for (const device of [old, books]) enter(device);
+  await syncAll();
+  const twice = ({db}: Device) => auditFindings(db).filter(({kind}) => kind === 'repeated_entry');
+  const told = (device: Device) => {
+    const {db, deps} = device;
+    const bill = reportChecks(db, site, {from: DAY, to: DAY}, DAY);
+    const home = collectInsights(db, new Date(deps.now()));
+    return {
+      bill: bill.filter(text => text.startsWith('Записано 2 раза')).length,
+      checked: twice(device).length,
+      home: home.filter(({kind}) => kind === 'repeated_payment').length,
+    };
+  };
+  for (const device of [old, books]) expect(told(device)).toEqual({bill: 2, checked: 3, home: 3});
+  expect(told(desk)).toEqual({bill: 2, checked: 2, home: 0});
+  for (const finding of twice(desk)) hideFinding(desk.db, dismissalOf(finding), desk.deps);
+  expect(told(desk)).toEqual({bill: 0, checked: 0, home: 0});
 });

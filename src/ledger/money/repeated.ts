@@ -184,34 +184,34 @@ export function spentBefore(
 
 type ReadRepeated = (db: Database, since?: string) => RepeatedEntry[];
 
-const READERS: readonly ReadRepeated[] = [
+/**
+ * Operations, purchases, payouts and works that stand in the books several times alike, as they do once two
+ * devices have entered the same. What comes from the owner of a crew's object isn't the user's entry. What falsifies a
+ * bill concerns whoever makes it, whichever devices have entered it.
+ */
+export const REPEATED_ENTRIES: readonly ReadRepeated[] = [
   db => repeatedPayments(db),
   (db, since) => {
     const isOther = ne(cashOps.category, 'customer_payment');
-    return repeatedOps(opsByHand(db, and(isOther, isSince(cashOps.op_date, since))));
+    const ops = opsByHand(db, and(isOther, isSince(cashOps.op_date, since)));
+    return askedHere(db, repeatedOps(ops));
   },
-  (db, since) => repeatedPurchases(db, isSince(purchases.doc_date, since)),
-  repeatedPayouts,
+  (db, since) => askedHere(db, repeatedPurchases(db, isSince(purchases.doc_date, since))),
+  db => askedHere(db, repeatedPayouts(db)),
   (db, since) => repeatedWork(db, isSince(outputs.work_date, since)),
   (db, since) => linesOfBoth(db, {since}),
   (db, since) => repeatedTaking(db, since ? sql`created_at >= ${since}` : undefined),
 ];
 
-/**
- * Operations, purchases, payouts and works that stand in the books several times alike, as they do once two
- * devices have entered the same. What comes from the owner of a crew's object isn't the user's entry.
- */
-export const REPEATED_ENTRIES = READERS.map(
-  (read): ReadRepeated =>
-    (db, since) =>
-      askedHere(db, read(db, since)),
-);
-
 const isSince = (column: SQLiteColumn, day?: string) => (day ? gte(column, day) : undefined);
 
-/** Of all years, or of the days since then. A payment counts in what the customer owes, however old it is. */
+/**
+ * What this device has entered some of: of all years, or of the days since then. A payment counts in what the customer
+ * owes, however old it is.
+ */
 export function repeatedEntries(db: Database, since?: string): RepeatedEntry[] {
-  return REPEATED_ENTRIES.flatMap(read => read(db, since));
+  const entries = REPEATED_ENTRIES.flatMap(read => read(db, since));
+  return askedHere(db, entries);
 }
 
 /** What one crew was paid at one time, over however many of its objects and reports it was spread. */
@@ -293,13 +293,12 @@ export function repeatedPayouts(db: Database): RepeatedEntry[] {
 }
 
 /** What falsifies a bill of the object: its work and material, and what the customer has paid. */
-export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] =>
-  askedHere(db, [
-    ...repeatedWork(db, eq(outputs.object_id, objectId)),
-    ...linesOfBoth(db, {objectId}),
-    ...repeatedPayments(db, objectId),
-    ...repeatedTaking(db, sql`place = ${objectId} AND screen = 'writeoff'`),
-  ]);
+export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
+  ...repeatedWork(db, eq(outputs.object_id, objectId)),
+  ...linesOfBoth(db, {objectId}),
+  ...repeatedPayments(db, objectId),
+  ...repeatedTaking(db, sql`place = ${objectId} AND screen = 'writeoff'`),
+];
 
 type OpByHand = Pick<CashOp, 'id' | 'kind' | keyof Paid>;
 
