@@ -19,7 +19,8 @@ const ACTIONS: Record<GuideStep['key'], {title: string; pathname: RoutePath}> = 
 };
 
 function takeStep({key, objectId}: GuideStep): void {
-  const params = objectId === null ? {} : {objectId};
+  // What is bought goes to the warehouse, as the step says.
+  const params = objectId === null || key === 'purchase' ? {} : {objectId};
   router.push({pathname: ACTIONS[key].pathname, params});
 }
 
