@@ -91,7 +91,7 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     const begun = reports.find(isNext);
     if (begun) return open(begun.id);
     const hasDays = nextReportPeriod(db, objectId, today) !== null;
-    if (next) return create(withoutBegunDay(db, objectId, next, new Date()));
+    if (next) return create(next);
     if (versions.length === 0 && !hasDays) return create();
     const told = {...never, crewsWait: waitsForOwner(db, objectId)};
     tellNothingNew(appAlert, told, {open, begin: hasDays ? () => create() : null});

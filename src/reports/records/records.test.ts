@@ -55,11 +55,14 @@ describe('the next report', () => {
     ['in the evening', '19:30', '2026-04-03', TODAY],
     ['after the first work of the day', '08:30', TODAY, TODAY],
   ])('ends %s with a day that is over', (_, time, worked, to) => {
-    const {db, site, work} = open();
+    const {db, deps, site, work} = open();
     work(site, worked, 100);
     const days = {from: '2026-04-01', to: TODAY};
     const now = new Date(`${TODAY}T${time}`);
     expect(withoutBegunDay(db, site, days, now)).toEqual({...days, to});
+    deps.at(now.toISOString());
+    const id = createReport(db, site, () => [], deps);
+    expect(getReportHead(db, id)!.period_to).toBe(to);
   });
 
   it('begins with what a crew has bought for its owner', () => {

@@ -327,12 +327,13 @@ export function createReport(
   days?: Period,
 ): string {
   return db.transaction(tx => {
-    const period = days ?? nextReportPeriod(tx, objectId, localDay(deps.now()));
-    if (!period) {
+    const open = days ?? nextReportPeriod(tx, objectId, localDay(deps.now()));
+    if (!open) {
       throw new DomainError(
         'Последний отчёт уже закрывает период по сегодня - новый можно с завтрашнего дня. Поправить отправленный - откройте его в списке.',
       );
     }
+    const period = withoutBegunDay(tx, objectId, open, new Date(deps.now()));
     const id = insertDraft(tx, objectId, period, deps, {split_zones: 1});
     const totals = writeLines(tx, id, linesOf(period), deps);
     changeRow(tx, reports, id, totals);
