@@ -1,7 +1,7 @@
 import type {SQL} from 'drizzle-orm';
 import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
 import type {Quantity} from '#/domain';
 import {
@@ -16,7 +16,6 @@ import {
 } from '#/domain';
 import {elsewhere, orElse} from './elsewhere';
 import type {Material} from './materials';
-import {OWN_QTY} from './materials';
 import type {PlaceId} from './places';
 import {USED_LESS} from './writeoff-warnings';
 
@@ -43,6 +42,17 @@ const IS_COUNTED = sql<number>`${purchases.source} = 'receipt_llm' OR EXISTS (
   WHERE old.created_at = ${purchases.created_at} AND old.deleted_at IS NOT NULL
     AND +line.material_id = ${purchaseItems.material_id} AND line.qty <> ${purchaseItems.qty})`;
 
+function usedOn(db: Database, material: Card, place: PlaceId): Quantity {
+  const {qty, customer_qty, material_id, object_id, deleted_at} = writeoffs;
+  const isThere = place === null ? undefined : eq(unindexed(object_id), place);
+  const [row] = db
+    .select({used: sql<Quantity>`total(${qty} - ${customer_qty})`})
+    .from(writeoffs)
+    .where(and(eq(material_id, material.id), isThere, isNull(deleted_at)))
+    .all();
+  return row!.used;
+}
+
 /**
  * What to do about material whose only purchase may have counted rolls, where `taken` is to be used besides: whoever
  * enters it again has it twice.
@@ -59,10 +69,9 @@ export function perhapsRolls(
   // Asked with each key: the second one ends the search, however often the material was bought.
   const firstTwo = (...whose: SQL[]) =>
     db
-      .select({qty, price, day, isHis, stock: OWN_QTY, isCounted: IS_COUNTED})
+      .select({qty, price, day, isHis, object_id, isCounted: IS_COUNTED})
       .from(purchaseItems)
       .innerJoin(purchases, eq(purchases.id, purchase_id))
-      .innerJoin(materials, eq(materials.id, material.id))
       .where(and(isNull(deleted_at), ...whose))
       .limit(2)
       .all();
@@ -72,7 +81,10 @@ export function perhapsRolls(
   const [only, other] =
     his.length > 0 ? his : firstTwo(eq(material_id, material.id), eq(isHis, false));
   if (!only || only.isCounted || other) return null;
-  const used = roundQty(only.qty + taken - (only.isHis ? 0 : only.stock));
+  // What was bought for another object has measured only what that used.
+  const isForPlace = only.object_id === null || only.object_id === place;
+  const before = only.isHis ? only.qty : usedOn(db, material, only.object_id);
+  const used = roundQty(before + (isForPlace ? taken : 0));
   if (!(only.isHis || only.price) || !mayBeRolls(material, only.qty, used)) return null;
   const each = only.isHis ? '' : ` по ${formatRub(only.price)} ${perUnit(unit)}`;
   const bought = `${only.isHis ? 'Заказчик привёз' : 'Куплено'} ${qtyWithUnit(only.qty, unit)}${each}`;

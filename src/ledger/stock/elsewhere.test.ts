@@ -314,6 +314,28 @@ test.each([
   expect(issue?.text).toMatch(said);
 });
 
+test.each([
+  ['most of it', 18.9, false],
+  ['all of it', 20, false],
+  ['several times as much', 60, true],
+])(
+  'what was bought for one object may be rolls if that has used %s, whatever others use',
+  (_, used, isAsked) => {
+    const {site: here, used: lacking, db, deps, object, buy, read} = openOverdrawn('Плинтус');
+    const office = object('Офис');
+    const {material_id} = lacking;
+    buy(material_id, 20, 180_00, office);
+    createManualWriteoff(db, {material_id, qty: used, object_id: office}, deps);
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    const asked = issuesOnObject(db, here, cards, [{material_id, qty: 57}]).map(({text}) => text);
+    createManualWriteoff(db, {material_id, qty: 57, object_id: here}, deps);
+    for (const texts of [asked, ...read().slice(0, -1)]) {
+      expect(texts.join()).toMatch(TO_ENTER);
+      expect(texts.join().includes('Если это рулоны')).toBe(isAsked);
+    }
+  },
+);
+
 test('a shortage names the customer’s bags that were typed as kilos, though the own came in kilos', () => {
   const {db, deps, material, object, buy} = openBooks();
   const [site, other, glue] = [object(), object(), material({name: 'Клей', unit: 'кг'})];
