@@ -17,21 +17,30 @@ const isIn =
   ({zone = ''}: ReportLine) =>
     rooms.includes(zone);
 
-test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number[], own?: string]>([
+const EARLIER: ReportLine = {
+  ...{kind: 'work', source_id: 'lining', name: 'Обшивка', zone: 'Архив', unit: 'м²'},
+  ...{qty_fact: 0, price_fact: 600_00, qty_billed: 15, price_billed: 600_00, is_adjusted: false},
+};
+const PRICE_OF_ROOM = inRoom(extraLine('Спальня под ключ', 'усл', 1, 20_000_00), 'Спальня');
+
+test.each<
+  [string, (line: ReportLine) => boolean, billed: number[], next: number[], charged?: ReportLine]
+>([
   ['a room', isIn('Спальня'), [30, 6], [12]],
   ['two rooms', isIn('Спальня', 'Зал'), [3, 1], [39, 5]],
   ['the smallest, by less than a tenth of the paint', isIn('Чулан'), [42, 5], [1]],
   ['one work of a room', ({name}) => name === 'Грунтовка', [42, 6], []],
   ['all work', ({kind}) => kind === 'work', [42, 6], []],
+  ['all work but a room of earlier days', ({kind}) => kind === 'work', [0, 0], [42, 6], EARLIER],
   [
     'all but a room with a price of its own',
     ({kind}) => kind === 'work',
     [12, 0],
     [30, 6],
-    'Спальня под ключ',
+    PRICE_OF_ROOM,
   ],
   ['nothing', () => false, [42, 6], []],
-])('material waits with the work that is left out: %s', (_, isOut, billed, next, own) => {
+])('material waits with the work that is left out: %s', (_, isOut, billed, next, charged) => {
   const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
   const [paint, primer] = ['Краска', 'Грунт'].map(name => material({name, unit: 'л'}));
   buy(paint!, 100, 500_00);
@@ -59,7 +68,7 @@ test.each<[string, (line: ReportLine) => boolean, billed: number[], next: number
   const typed = startLines(db, site, FIRST).map(line =>
     isOut(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
-  if (own) typed.push(inRoom(extraLine(own, 'усл', 1, 20_000_00), 'Спальня'));
+  if (charged) typed.push(charged);
   const used = usedByRecords(db, site, FIRST);
   const without = (lines: ReportLine[]) =>
     waitingMaterial({lines, includeMaterials: true}, used)?.lines;

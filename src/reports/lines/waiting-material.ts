@@ -4,6 +4,7 @@ import {
   chargesOfRoom,
   groupBy,
   isAboutSame,
+  isRoomPrice,
   isUsedByWork,
   markAdjusted,
   positionKey,
@@ -44,6 +45,13 @@ export function usedByRecords(db: Database, objectId: string, period: Period): U
   });
 }
 
+/** What the records have used of which none of the billed lines has any work. */
+function usedByWaiting(billed: readonly ReportLine[], used: readonly Used[]): Used[] {
+  const recorded = billed.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
+  const works = new Set(recorded.map(workIn));
+  return used.filter(use => !use.works.some(work => works.has(work)));
+}
+
 /** What a bill has taken out, and of the material how much each room has used whose work is out of it, too. */
 export function inWaitingRooms(
   taken: readonly ReportLine[],
@@ -51,10 +59,10 @@ export function inWaitingRooms(
   used: readonly Used[],
 ): ReportLine[] {
   const works = taken.filter(({kind, zone}) => kind === 'work' && zone);
-  const billed = new Set(
-    bill.filter(({kind, qty_billed}) => kind === 'work' && qty_billed > 0).map(workIn),
+  const ofRooms = usedByWaiting(
+    bill.filter(({qty_billed}) => qty_billed > 0),
+    used,
   );
-  const ofRooms = used.filter(use => !use.works.some(work => billed.has(work)));
   const open = summedQty(ofRooms.map(use => [workIn(use), use.qty]));
   // Whoever asks one price for a room may bill its material all the same.
   const pricesOf = (work: ReportLine) => chargesOfRoom(bill, work).length;
@@ -81,12 +89,13 @@ export function waitingMaterial<Line extends ReportLine>(
   {lines, includeMaterials}: {lines: readonly Line[]; includeMaterials: boolean},
   used: readonly Used[],
 ): {text: string; lines: Line[]} | null {
-  const works = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
-  const isBilled = (line: Line) => line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0;
-  const billed = new Set(works.filter(isBilled).map(workIn));
+  const isWorkBilled = lines.some(
+    line => isRoomPrice(line) || (line.kind === 'work' && line.qty_billed > 0),
+  );
   // Who takes out all work bills the material first.
-  if (!includeMaterials || billed.size === 0 || works.every(isBilled)) return null;
-  const ofRooms = used.filter(use => !use.works.some(work => billed.has(work)));
+  if (!includeMaterials || !isWorkBilled) return null;
+  const isBilled = (line: Line) => line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0;
+  const ofRooms = usedByWaiting(lines.filter(isBilled), used);
   const waiting = summedQty(ofRooms.map(({position, qty}) => [position, qty]));
   const named: string[] = [];
   const without = lines.map(line => {
