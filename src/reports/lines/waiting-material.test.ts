@@ -1,6 +1,8 @@
 import {expect, it, test} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, reportTotals, summedQty} from '#/domain';
+import {workTypes} from '#/ledger/output/norm-material';
+import {upsertNorm} from '#/ledger/prices/norms';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
@@ -29,7 +31,8 @@ test.each<
   ['a room', isIn('Спальня'), [30, 6], [12]],
   ['two rooms', isIn('Спальня', 'Зал'), [3, 1], [39, 5]],
   ['the smallest, by less than a tenth of the paint', isIn('Чулан'), [42, 5], [1]],
-  ['one work of a room', ({name}) => name === 'Грунтовка', [42, 6], []],
+  ['one work of a room', ({name}) => name === 'Покраска', [42, 6], []],
+  ['one that took it by its norm', ({name}) => name === 'Грунтовка', [42, 0], [6]],
   ['all work', ({kind}) => kind === 'work', [42, 6], []],
   ['all work but a room of earlier days', ({kind}) => kind === 'work', [0, 0], [42, 6], EARLIER],
   [
@@ -46,6 +49,8 @@ test.each<
   buy(paint!, 100, 500_00);
   buy(primer!, 100, 100_00);
   const [painting, priming] = ['Покраска', 'Грунтовка'].map(name => priced(name, 350_00, 'м²'));
+  const work_type_id = workTypes(db, [{object_work_id: priming!, qty: 1}]).get(priming!)!;
+  upsertNorm(db, {work_type_id, material_id: primer!, qty_per_unit: 0.25}, deps);
   const room = (note: string, litres: number, ofPrimer: number) => {
     const items = [painting!, priming!].map(object_work_id => ({object_work_id, qty: 20}));
     const used = [

@@ -15,6 +15,7 @@ import {
   workIn,
 } from '#/domain';
 import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
+import {liveNorms} from '#/ledger/prices/norms';
 import {workOfPeriod} from './period-model';
 
 /** Material that a record of work has used. */
@@ -24,7 +25,7 @@ interface Used {
   source_id: string;
   zone: string;
   qty: Quantity;
-  /** What was done with it, as bills with rooms and without them list that. */
+  /** The works that took it, as bills with rooms and without them list those. */
   works: readonly string[];
 }
 
@@ -36,11 +37,16 @@ export function usedByRecords(db: Database, objectId: string, period: Period): U
       writeoff_ids.map(id => [id, positionKey(line)]),
     ),
   );
+  const norms = groupBy(liveNorms(db), ({material_id}) => material_id);
   return usedUp.flatMap(({id, output_id, source_id, qty, customer_qty}) => {
     const [position, done] = [positions.get(id), records.get(output_id ?? '')];
     if (!position || !done) return [];
     const zone = roomInBill(done[0].zone);
-    const works = done.flatMap(work => [workIn({...work, zone}), workIn({...work, zone: null})]);
+    const takers = norms.get(source_id)?.map(norm => norm.work_type_id);
+    const byNorm = done.filter(work => takers?.includes(work.source_id));
+    const works = (byNorm.length > 0 ? byNorm : done).flatMap(work =>
+      [zone, null].map(room => workIn({...work, zone: room})),
+    );
     return {position, source_id, zone, qty: qty - customer_qty, works};
   });
 }
