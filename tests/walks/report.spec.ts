@@ -312,7 +312,7 @@ test('material that lies on the object is written off where it is billed and whe
   await expect(shown(page, 'Завершён')).toBeVisible();
 });
 
-test('a room that the customer refuses leaves the sent bill with its material', async ({page}) => {
+test('a room leaves the sent bill with its material, and comes back with it', async ({page}) => {
   const id = await openBooks(page);
   await work(page, 10, 0, '2026-03-10', 'Кухня');
   await work(page, 4, 20, '2026-03-10', 'Лоджия');
@@ -325,7 +325,15 @@ test('a room that the customer refuses leaves the sent bill with its material', 
   await button(page, 'Убрать и материал').click();
   await button(page, 'Сохранить изменения').click();
   await page.goto(`/report/${id}`);
-  await expect(button(page, /^Отчёт 10.03.2026/)).toContainText('3 500');
+  const bill = button(page, /^Отчёт 10.03.2026/);
+  await expect(bill).toContainText('3 500');
+
+  await bill.click();
+  await page.getByRole('switch', {name: 'Строка убрана из отчёта'}).first().click();
+  await answer(page, 'Он убран из отчёта вместе с этой работой: Кабель, 20 м.', 'Вернуть');
+  await button(page, 'Сохранить изменения').click();
+  await page.goto(`/report/${id}`);
+  await expect(bill).toContainText('5 900');
 });
 
 test('an advance that is booked is put on the bill only by who means to', async ({page}) => {

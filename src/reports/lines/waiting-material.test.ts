@@ -8,7 +8,7 @@ import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {changedReports} from './report-changes';
-import {usedByRecords, waitingMaterial} from './waiting-material';
+import {usedByRecords, waitingMaterial, withReturnedMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -118,3 +118,28 @@ it.each([false, true])(
     expect(reportTotals(left()).billed).toBe(9_045_00);
   },
 );
+
+it.each<[string, typed: number | null, returned: [string, number]]>([
+  ['as it had gone', null, ['Штукатурка, 270\u00a0кг', 360]],
+  ['but not what was typed', 80, ['', 80]],
+])('material comes back with its work, %s', (_, typed, returned) => {
+  const {db, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const plaster = material({name: 'Штукатурка', unit: 'кг'});
+  buy(plaster, 400, 16_00);
+  const plastering = priced('Штукатурка стен', 600_00, 'м²');
+  const room = (note: string, qty: number) =>
+    work(plastering, 30, FIRST.from, {note, writeoffs: [{material_id: plaster, qty}]});
+  room('Детская', 270);
+  room('Гардероб', 90);
+  const used = usedByRecords(db, site, FIRST);
+  const isNursery = isIn('Детская');
+  const lines = startLines(db, site, FIRST).map(line =>
+    isNursery(line) ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  const without = waitingMaterial({lines, includeMaterials: true}, used)!.lines.map(line =>
+    typed !== null && line.kind === 'material' ? {...line, qty_billed: typed} : line,
+  );
+  const again = without.map(line => ({...line, ...(isNursery(line) && {qty_billed: 30})}));
+  const {lines: all, named} = withReturnedMaterial(again, without, used);
+  expect([named, all.at(-1)?.qty_billed]).toEqual(returned);
+});

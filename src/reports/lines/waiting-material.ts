@@ -87,6 +87,38 @@ export function inWaitingRooms(
   });
 }
 
+/** How much of a line's material went into work that the bill charges, also by a price for its room. */
+function usedByBilled(lines: readonly ReportLine[], used: readonly Used[]) {
+  const billed = lines.filter(line => line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0);
+  const waiting = summedQty(usedByWaiting(billed, used).map(({position, qty}) => [position, qty]));
+  return (line: ReportLine): Quantity => {
+    const rest = roundQty(line.qty_fact - (waiting.get(positionKey(line)) ?? 0));
+    // Less than a tenth would pass for rounded, and be offered by no bill.
+    return isAboutSame(rest, line.qty_fact) ? line.qty_fact : rest;
+  };
+}
+
+interface WithMaterial<Line> {
+  lines: Line[];
+  /** The material that was taken out, or came back. */
+  named: string;
+}
+
+function withMaterial<Line extends ReportLine>(
+  lines: readonly Line[],
+  qtyOf: (line: Line) => Quantity,
+): WithMaterial<Line> {
+  const named: string[] = [];
+  const changed = lines.map(line => {
+    const qty_billed = isUsedByWork(line) ? qtyOf(line) : line.qty_billed;
+    if (qty_billed === line.qty_billed) return line;
+    const change = Math.abs(roundQty(line.qty_billed - qty_billed));
+    named.push(`${line.name}, ${qtyWithUnit(change, line.unit)}`);
+    return markAdjusted({...line, qty_billed});
+  });
+  return {lines: changed, named: named.join('; ')};
+}
+
 /**
  * Takes out of the lines the material of records whose work is left out of them all, such as the paint of a room that
  * waits, also where its price is still to come. The next bill offers both.
@@ -100,21 +132,26 @@ export function waitingMaterial<Line extends ReportLine>(
   );
   // Who takes out all work bills the material first.
   if (!includeMaterials || !isWorkBilled) return null;
-  const isBilled = (line: Line) => line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0;
-  const ofRooms = usedByWaiting(lines.filter(isBilled), used);
-  const waiting = summedQty(ofRooms.map(({position, qty}) => [position, qty]));
-  const named: string[] = [];
-  const without = lines.map(line => {
-    const rest = roundQty(line.qty_fact - (waiting.get(positionKey(line)) ?? 0));
-    // Less than a tenth would pass for rounded, and be offered by no bill.
-    const isKept = !isUsedByWork(line) || isAboutSame(rest, line.qty_fact);
-    if (isKept || line.qty_billed <= rest) return line;
-    named.push(`${line.name}, ${qtyWithUnit(roundQty(line.qty_billed - rest), line.unit)}`);
-    return markAdjusted({...line, qty_billed: rest});
+  const restOf = usedByBilled(lines, used);
+  const without = withMaterial(lines, line => {
+    const rest = restOf(line);
+    return rest < line.qty_fact ? Math.min(rest, line.qty_billed) : line.qty_billed;
   });
-  if (named.length === 0) return null;
+  if (!without.named) return null;
   return {
-    lines: without,
-    text: `Материал убранных работ остался в отчёте: ${named.join('; ')}. Если он тоже подождёт, уберите его: новый отчёт предложит и его.`,
+    lines: without.lines,
+    text: `Материал убранных работ остался в отчёте: ${without.named}. Если он тоже подождёт, уберите его: новый отчёт предложит и его.`,
   };
+}
+
+/** Brings back the material that had gone with work which the bill charges again; other quantities stay as typed. */
+export function withReturnedMaterial<Line extends ReportLine>(
+  lines: readonly Line[],
+  before: readonly ReportLine[],
+  used: readonly Used[],
+): WithMaterial<Line> {
+  const [then, now] = [usedByBilled(before, used), usedByBilled(lines, used)];
+  return withMaterial(lines, line =>
+    line.qty_billed === then(line) ? now(line) : line.qty_billed,
+  );
 }
