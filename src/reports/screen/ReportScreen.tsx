@@ -85,7 +85,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
 
   const view = reportView(session, around, checks, today, {online, linking, templates});
   if ('empty' in view) return <EmptyScreen {...view.empty} />;
-  const {floating} = view.send;
+  const {floating, link} = view.send;
   const isWhole = () => attempt(() => requireAdded(panels));
   const sendWhole: typeof send = (format, blank) => {
     if (isWhole()) send(format, blank);
@@ -119,7 +119,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
           open={view.canEdit && mode === 'voice'}
         >
           <LongScreen
-            bottom={floating ? 'stackFab' : undefined}
+            bottom={link ? 'stackFab2' : floating ? 'stackFab' : undefined}
             rows={[
               ...reportRows(view, session, desk, {unbilled, rooms, mode, setMode}),
               // Not the list's foot, which would stand under the first lines until all are drawn.
@@ -155,6 +155,11 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
             label: floating.label,
             onPress: () => sendWhole(floating.format),
           }}
+          extra={
+            link
+              ? {icon: link.icon, label: 'Ссылка заказчику', onPress: () => sendWhole(link.format)}
+              : undefined
+          }
         />
       )}
       {priceSheet}

@@ -22,6 +22,8 @@ export interface SendBlock {
   title: string | null;
   /** The screen leaves room for it. */
   floating: SendButton | null;
+  /** Beside it: the tile stands below all lines of a long report. */
+  link: SendButton | null;
   tiles: SendButton[];
   canSaveEdits: boolean;
   note: string | null;
@@ -41,10 +43,12 @@ export function sendBlock(
       return place === wanted && title ? [{format, icon, title, label: label ?? title}] : [];
     });
   const [blanks] = offered('blanks');
+  const tiles = offered('tile');
   return {
     title: canSend ? (draft ? 'Отправить заказчику' : 'Отправить новую версию') : null,
     floating: offered('floating')[0] ?? null,
-    tiles: offered('tile'),
+    link: tiles.find(({format}) => format === 'link') ?? null,
+    tiles,
     canSaveEdits: !draft && session.dirty,
     note: [sendNote(online, linking), photosNote(session)].filter(Boolean).join(' ') || null,
     blanks: blanks && templates.length > 0 ? {...blanks, templates} : null,

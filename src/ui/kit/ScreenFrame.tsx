@@ -10,7 +10,7 @@ import {touchAround} from './open-sum';
 import {ScreenFields, ScreenFieldsContext} from './screen-fields';
 
 /** What floats over the screen's end and must not cover its last row. */
-type ScreenBottom = 'tabs' | 'fab' | 'fab2' | 'stackFab';
+type ScreenBottom = 'tabs' | 'fab' | 'fab2' | 'stackFab' | 'stackFab2';
 
 function bottomSpace(bottom: ScreenBottom | undefined, inset: number): number {
   const tabs = TAB_BAR_SPACE + Math.max(0, inset - 10);
@@ -25,6 +25,8 @@ function bottomSpace(bottom: ScreenBottom | undefined, inset: number): number {
       return tabs + 132;
     case 'stackFab':
       return 100 + inset;
+    case 'stackFab2':
+      return 160 + inset;
   }
 }
 
