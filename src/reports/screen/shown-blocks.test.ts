@@ -290,7 +290,12 @@ describe('the head', () => {
 test('the contents say what differs from the books and what to look at', () => {
   const delivery = {...extraLine('Доставка', 'усл', 1, 50_00), uid: 2};
   const [socket] = (dearer(90_00) as Extract<SessionEvent, {type: 'linesEdited'}>).lines;
-  const events: SessionEvent[] = [{type: 'linesEdited', lines: [socket!, delivery]}];
+  const used = factLines([{name: 'Клей', unit: 'кг', qty: 1, price: 70_00}], 'material');
+  const glue = {...used[0]!, uid: 3};
+  const events: SessionEvent[] = [
+    {type: 'linesEdited', lines: [socket!, delivery, glue]},
+    {type: 'materialsSwitched', on: false},
+  ];
   const changes = {dropped: [{name: 'Лампа', unit: 'шт', qty: 8}]};
   expect(viewOf({events, changes, checks: ['Мало кабеля']}).contents).toEqual({
     empty: null,
@@ -309,6 +314,10 @@ test('the contents say what differs from the books and what to look at', () => {
       {text: 'по факту 200 ₽ · в отчёте 230 ₽ · +30 ₽'},
       {
         text: '«Лампа»: строки отчёта изменились, поэтому прежний объём 8 шт снят. Проверьте объёмы.',
+        warning: true,
+      },
+      {
+        text: 'Материал по факту (1 поз., 70 ₽ по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.',
         warning: true,
       },
       {text: 'Мало кабеля', warning: true},

@@ -16,7 +16,7 @@ import {
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, paymentNote, restNote} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
-import {billedLines, earlyWarning, leftOutWarning} from '#/reports/lines/edited-lines';
+import {billedLines, billWarnings, earlyWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides, chargedNote} from '#/reports/lines/report-changes';
@@ -133,6 +133,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
   const {session, head, draft, model, totals, change, around} = standing;
   const hasRows = model !== null && model.rows.length > 0;
   const {payment} = around;
+  const early = draft && earlyWarning(session);
   return {
     title: draft ? 'Черновик отчёта' : 'Отчёт',
     head: headCard(standing),
@@ -142,9 +143,8 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
       model &&
       contentsCard(model, totals, [
         ...droppedNotes(session.dropped),
-        ...[leftOutWarning(session), draft ? earlyWarning(session) : null].filter(
-          text => text !== null,
-        ),
+        ...billWarnings(session),
+        ...(early ? [early] : []),
         ...(draft || session.dirty || change ? chargedTwice(session.lines, around.roomPrices) : []),
         ...checks,
       ]),
