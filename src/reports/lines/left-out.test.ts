@@ -277,6 +277,13 @@ it('a room that was billed stands for as much where the earlier bill names none 
   expect(chargedOf([ofBoth], [bedroom!]).rest).toEqual([36]);
 });
 
+it('a line without a room charges nothing of one that was charged at a lower measure', () => {
+  const [bedroom] = openWaitingRooms().left(SECOND);
+  const measured = {...bedroom!, qty_billed: 30};
+  const nowhere = {...bedroom!, zone: undefined, qty_billed: 5};
+  expect([...chargedOf([bedroom!], [measured, nowhere]).by.keys()]).toEqual([measured]);
+});
+
 it.each<[string, study: number, (rooms: Rooms) => void, now: number]>([
   ['a lower measure', 36, ({correct}) => correct('Спальня', {qty: 20}), 25_300_00],
   ['that of a room as large', 38, ({correct}) => correct('Спальня', {qty: 20}), 25_300_00],
