@@ -229,7 +229,8 @@ test('what went back to the shop since stays there where the number that was bou
 
 test('a price that is corrected per sack is that of the sack again on a card that counts sacks', () => {
   const sacks = {id: 'sacks', name: 'Затирка', unit: 'шт'};
-  const kilos = {id: 'kilos', name: 'Клей', unit: 'кг', packs: [{name: 'Клей', qty: 25, pack: 25}]};
+  const packs = [{name: 'Клей', qty: 25, pack: 25}];
+  const kilos = {id: 'kilos', name: 'Клей', unit: 'кг', avg_price: 200_00, packs};
   const told = {unit: 'мешок', qty: 0, price: 500_00, is_correction: true};
   const [line] = receiptLines([receiptItem({...told, material_match: 'kilos'})], [kilos], false);
   expect(line).toMatchObject({qty: '0', price: '20'});

@@ -225,6 +225,22 @@ test.each<[string, unit: string, card: string, Partial<ReceiptItem>, [qty: strin
   expect(unitsAgree(unitOf(line!), unit)).toBe(true);
 }); // prettier-ignore
 
+test.each<[string, unit: string, card: string, name: string, price: number, [qty: string, unit: string]]>([
+  ['a tin', 'банка', 'Краска 9 л', 'Краска', 950_00, ['1', 'банка']],
+  ['a bucket', 'ведро', 'Краска 9 л', 'Краска', 3600_00, ['9', 'л']],
+  ['a tin of a known size', 'банка', 'Краска 9 л', 'Краска 2,5 л', 950_00, ['2,5', 'л']],
+  ['a tin beside buckets bought before', 'шт', 'Краска', 'Краска', 950_00, ['1', 'шт']],
+  ['a small tin beside them', 'шт', 'Краска', 'Краска', 650_00, ['1', 'шт']],
+  ['a bucket like those before', 'шт', 'Краска', 'Краска', 3600_00, ['9', 'л']],
+  ['a bucket of unknown price', 'ведро', 'Краска', 'Краска', 0, ['9', 'л']],
+])('%s is no bucket of 9 л unless it costs like one', (_, unit, card, name, price, [qty, counted]) => {
+  const packs = [{name: 'Краска', qty: 9, pack: 9}];
+  const paint = {id: 'paint', name: card, unit: 'л', avg_price: 355_00, packs};
+  const item = receiptItem({name, unit, qty: 1, price, material_match: 'paint'});
+  const [line] = receiptLines([item], [paint], false);
+  expect([line!.qty, unitOf(line!)]).toEqual([qty, counted]);
+}); // prettier-ignore
+
 test.each([
   ['epoxy for cement grout', 'Затирка эпоксидная 2,5 кг', 4300_00, false],
   ['grout of another kind', 'Затирка силиконовая 2 кг', 1800_00, false],

@@ -10,6 +10,7 @@ import {
   isSheet,
   isTool,
   isFarOff,
+  isWeighed,
   kopecksToInput,
   likelyPrice,
   lineAmount,
@@ -250,6 +251,10 @@ function usedIn(name: string, counted: string): string | undefined {
 const isUsualPrice = (price: Money, card: Known | undefined): boolean =>
   price > 0 && Boolean(card?.avg_price) && likelyPrice(price, [card!.avg_price!]) === null;
 
+/** By more than twice: a tin is no bucket. */
+const isPricedApart = (price: Money, {avg_price = 0}: Known): boolean =>
+  priceDeviation(Math.min(price, avg_price), [Math.max(price, avg_price)]) !== null;
+
 /** Puts the line on a card: on one that is kept in kilos four sacks of 25 kg are 100, on any other four again. */
 export function onCard(old: ReceiptLine, target: string, materials: readonly Known[]): ReceiptLine {
   const typed = readQty(old.qty).value ?? 0;
@@ -284,11 +289,14 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   const isCoil = (length: number) =>
     price > 0 ? isUsualPrice(price / length, card) : before !== null;
   const coil = unitsAgree('м', unit) ? coilLength(line.name, unitOf(line), isCoil) : null;
-  const named = packSize(line.name, unit) ?? coil ?? (card && packSize(card.name, unit));
+  const printed = packSize(line.name, unit) ?? coil;
+  const usual = (card && packSize(card.name, unit)) ?? before;
   // Shops print «шт» for packs, too, and for metres cut off a coil: the price tells.
-  const isCutOff = !named && before !== null && !isUsualPrice(price / before, card);
+  const isCutOff = !printed && usual && !isWeighed(unit) && !isUsualPrice(price / usual, card);
   const isPiece = isUsualPrice(price, card) && (isCutOff || !isMeasure(unit));
-  const perPack = isPiece || unitsAgree('уп', unit) ? 1 : (named ?? before);
+  // What is corrected may have had a wrong price.
+  const isUsual = old.corrects || !usual || !card || !isPricedApart(price / usual, card);
+  const perPack = isPiece || unitsAgree('уп', unit) ? 1 : (printed ?? (isUsual ? usual : null));
   const qty = roundQty(packs * (perPack ?? 0));
   const isPriced = (readAmount(line.price).value ?? 0) > 0;
   if (qty <= 0 || (isPriced && line.amount <= 0)) return line;
@@ -298,9 +306,8 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
 /** Whether the line's price can be that of the card: a corner of a skirting costs over twice as much as one of a pipe. */
 export function canBe(line: ReceiptLine, card: Known): boolean {
   const taken = onCard(line, card.id, [card]);
-  const prices = [readAmount(taken.price).value ?? 0, card.avg_price ?? 0];
-  const isFar = priceDeviation(Math.min(...prices), [Math.max(...prices)]) !== null;
-  return !countsAs(unitOf(taken), card.unit) || !isFar;
+  const price = readAmount(taken.price).value ?? 0;
+  return !countsAs(unitOf(taken), card.unit) || !isPricedApart(price, card);
 }
 
 /** In which the quantity counts. */
