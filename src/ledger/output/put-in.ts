@@ -8,12 +8,14 @@ import type {OutputMaterial} from './outputs';
 
 const MOST_SORTS = 3;
 
+export const isTakenOut = (work: string): boolean => /демонтаж/i.test(work);
+
 /** By work without a norm, what lies there and is just what it puts in: «Установка автомата» takes a breaker. */
 export const putInBy = (db: Database, objectId: string, workIds: readonly string[]) =>
   objectWorksByIds(db, workIds).flatMap(({object_work_id, name, unit}) => {
     const isNormed = normMaterials(db, [{object_work_id, qty: 1}]).size > 0;
-    const isTakenOut = /демонтаж/i.test(name);
-    const lying = isNormed || isTakenOut ? [] : lyingInPlaceOf(db, objectId, {id: '', name, unit});
+    const lying =
+      isNormed || isTakenOut(name) ? [] : lyingInPlaceOf(db, objectId, {id: '', name, unit});
     return {object_work_id, parts: lying.slice(0, MOST_SORTS)};
   });
 

@@ -216,6 +216,23 @@ test.each<[string, string, (site: ReturnType<typeof plastered>) => unknown, aske
   );
 });
 
+test.each([
+  ['bought for it, and entered since', 'Установка автомата', '2026-03-08', '2026-04-06', true],
+  ['bought later', 'Установка автомата', '2026-03-11', '2026-04-06', false],
+  ['there all along', 'Установка автомата', '2026-03-08', '2026-04-04', false],
+  ['like those that were taken out', 'Демонтаж автомата', '2026-03-08', '2026-04-06', false],
+])(
+  'breakers in the warehouse are asked after where they were %s',
+  (_, name, doc_date, at, asked) => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks();
+    const editId = work(priced(name, 600_00), 8);
+    deps.at(`${at}T09:00:00.000Z`);
+    buy(material({name: 'Автомат 16 А', unit: 'шт'}), 10, 280_00, null, {doc_date});
+    const told = lyingMaterial(db, site, MARCH).map(({way}) => way.route);
+    expect(told).toEqual(asked ? [{pathname: '/output/new', params: {editId}}] : []);
+  },
+);
+
 function plastered(name: string) {
   const books = openReportBooks();
   const {db, deps, site, material, buy, priced, work} = books;

@@ -29,6 +29,7 @@ import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {recordOrigins} from '#/ledger/crews/origins';
+import {isTakenOut} from '#/ledger/output/put-in';
 import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
@@ -223,7 +224,7 @@ function usedInstead(
 
 /**
  * For work without a norm nothing asks after the plaster that is named like it and lies in the warehouse. Sockets and
- * mixers tell nothing: customers buy their own.
+ * mixers tell nothing, as customers buy their own, unless their receipt has come since.
  */
 function storedMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
   const done = isAskedAfter(db, objectId) ? workWithoutNorm(db, objectId, period.to) : [];
@@ -235,7 +236,8 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
       return {name, unit: unit ?? '', own: 0, customer: qty ?? Infinity};
     }),
   ];
-  const stock = warehouseStock(db).filter(({own, unit}) => own > 0 && isWeighed(unit));
+  const stock = warehouseStock(db).filter(({own}) => own > 0);
+  const late = enteredLate(db, objectId, period);
   const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const days = alikeMaterials(name, spent).map(({date}) => date);
     // What was written off later may have been used up by all the work till then.
@@ -245,9 +247,13 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     const his = there.filter(({own, unit}) => own === 0 && unitsAgree(unit, works[0].unit));
     const brought = totalQty(his.map(({customer}) => ({qty: customer})));
     const isThere = there.length > his.length || brought >= totalQty(silent);
-    const lines = alikeMaterials(name, stock);
-    if (isThere || lines.length === 0) return [];
-    return silent.filter(({date}) => date >= period.from).map(work => ({...work, lines}));
+    const alike = isThere ? [] : alikeMaterials(name, stock);
+    return silent.flatMap(work => {
+      const isLate = ({material_id}: StockLine) =>
+        late.some(one => one.record === work.id && one.material_id === material_id);
+      const lines = alike.filter(line => isWeighed(line.unit) || isLate(line));
+      return work.date >= period.from && lines.length > 0 ? {...work, lines} : [];
+    });
   });
   const [first] = forgotten;
   const lines = [...new Set(forgotten.flatMap(work => work.lines))];
@@ -267,11 +273,32 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   };
 }
 
+/** What was bought for the warehouse by the day of a record of work, and entered after it. */
+function enteredLate(db: Database, objectId: string, {from, to}: Period) {
+  const isSince = and(
+    lte(purchases.doc_date, outputs.work_date),
+    gt(purchases.created_at, outputs.created_at),
+  );
+  return db
+    .select({record: outputs.id, material_id: purchaseItems.material_id})
+    .from(outputs)
+    .innerJoin(purchases, isSince)
+    .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
+    .where(
+      and(
+        ...[eq(outputs.object_id, objectId), between(outputs.work_date, from, to)],
+        ...[purchases.object_id, purchases.deleted_at, purchaseItems.deleted_at].map(isNull),
+      ),
+    )
+    .all();
+}
+
 function workWithoutNorm(db: Database, objectId: string, to: string) {
   const {work_type_id, deleted_at} = consumptionNorms;
   const normed = db.select({id: work_type_id}).from(consumptionNorms).where(isNull(deleted_at));
   const isMeant = and(eq(outputs.object_id, objectId), lte(outputs.work_date, to));
-  return worksDone(db, and(isMeant, isNull(outputs.deleted_at), notInArray(workTypes.id, normed)));
+  const isOpen = and(isMeant, isNull(outputs.deleted_at), notInArray(workTypes.id, normed));
+  return worksDone(db, isOpen).filter(({name}) => !isTakenOut(name));
 }
 
 /** It was the last work that used the material up, unless some of it was bought later. */
