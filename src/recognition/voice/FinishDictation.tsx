@@ -106,6 +106,7 @@ export function FinishDictation({
   const left = told.filter(one => !isSettled(one) && !answered.includes(one.key));
   const isEntered = left.length === 0 && hasUnbooked(draft);
   const latest = useLatest({goOn, isEntered, askToPost: () => askToPost()});
+  const isPaidLater = useRef(false);
   /** He pressed the button, and went to enter what it asked for. */
   const isPosting = useRef(false);
   const [visits, setVisits] = useState(0);
@@ -120,7 +121,14 @@ export function FinishDictation({
 
   const askToBook = useWorkQuestion();
   const book = (tx: Database, said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) =>
-    postDictation(tx, dictation, said, workDate, seedDeps, taken);
+    postDictation(
+      tx,
+      dictation,
+      {...said, isPaidLater: isPaidLater.current},
+      workDate,
+      seedDeps,
+      taken,
+    );
   const {askAbout, sheet} = useOldPriceQuestion(db);
   const post = useSave(
     (said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) => {
@@ -174,13 +182,14 @@ export function FinishDictation({
       };
       return {text, onPress};
     };
-    const later = putOff ? [settled('Внесу позже', putOff)] : [];
+    const wait = () => (isPaidLater.current = true);
+    const later = settled('Внесу позже', putOff ?? wait);
     const proceed = settled('Уже внесено', () => own && discardJob(db, own.id, seedDeps));
     const ways = (correct ? [correct, button] : [button]).map(({onPress, ...way}) => ({
       ...way,
       onPress: () => (onPress(), (isPosting.current = true)),
     }));
-    askDespite('Внесите и это', [text], proceed, {ways: [...waysTo(ways).ways, ...later]});
+    askDespite('Внесите и это', [text], proceed, {ways: [...waysTo(ways).ways, later]});
   };
   const askAboutPrices = () => {
     if (!hasWork(draft)) return post(draft);

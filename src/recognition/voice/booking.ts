@@ -303,13 +303,14 @@ function takeOutUnused(tx: Database, draft: VoiceConfirmDraft, deps: ServiceDeps
   }
 }
 
-/** What stays once the draft is booked: corrections that wait. */
+/** What stays once the draft is booked: corrections and payments that wait. */
 function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | null {
   const items = openCorrections(db, draft.items);
   const writeoffs = openCorrections(db, draft.writeoffs);
-  if (items.length + writeoffs.length === 0) return null;
-  const {date, note, wentToEnter} = draft;
-  return {date, note, wentToEnter, items, writeoffs, photos: [], buys: []};
+  const {date, note, wentToEnter, isPaidLater} = draft;
+  if (items.length + writeoffs.length === 0 && !isPaidLater) return null;
+  const isMoneyOnly = isPaidLater;
+  return {date, note, wentToEnter, items, writeoffs, photos: [], buys: [], isMoneyOnly};
 }
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;

@@ -45,6 +45,7 @@ import {
 } from './corrections';
 import {openDictation, storeDraft} from './dictation';
 import {changedWork, isDoneElsewhere, leadsToRecord, mainButton} from './draft';
+import {meantAgain} from './told-earlier';
 
 /** The form as it opens. */
 function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {
@@ -81,6 +82,25 @@ test('photos without work go, though a correction that was told with them waits'
   const day = dictate('2026-03-10T17:00:00.000Z', [], told)();
   expect(book(day, {...day.start, photos: ['file:///1.jpg']})).toEqual(['file:///1.jpg']);
   expect([card(tape)[0], openDictation(db, day.job.id)?.start.photos]).toEqual([98, []]);
+});
+
+test('a payment that is to be entered later waits for that alone once its day is booked', () => {
+  const {db, deps, house, socket, dictate, book} = openToldDays();
+  const paid = [{words: 'аванс дали тридцать', sum: 30_000_00}];
+  const day = dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [], {paid})();
+  book(day, {...day.start, isPaidLater: true});
+  const rest = openDictation(db, day.job.id)!;
+  expect(listOutputs(db)).toHaveLength(1);
+  expect([isDoneElsewhere(rest.start), closeDone(db, day.job.id, deps)]).toEqual([true, false]);
+  const again = dictate('2026-03-10T17:00:00.000Z', [], [], {transcript: 'Всё как вчера'})();
+  expect(meantAgain(db, again)).toMatchObject({records: [{work_date: '2026-03-09'}], waiting: []});
+
+  storeDraft(db, day.job.id, {...rest.start, wentToEnter: {'paid 0': deps.now()}}, deps);
+  deps.at('2026-03-10T18:00:00.000Z');
+  const payment = {object_id: house, op_date: '2026-03-09', amount: 30_000_00} as const;
+  const note = paid[0]!.words;
+  createCashOp(db, {...payment, kind: 'in', category: 'customer_payment', note}, deps);
+  expect(closeDone(db, day.job.id, deps)).toBe(true);
 });
 
 test('a correction told with new work leads to its record, and waits until that is mended', () => {

@@ -110,7 +110,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
       const {isListed, corrects} = fresh.buys.find(now => now.key === line.key) ?? line;
       return {...line, corrects, ...(isListed && !line.isListed && {isListed, include: false})};
     }),
-    isMoneyOnly: fresh.isMoneyOnly,
+    isMoneyOnly: stored.isMoneyOnly ?? fresh.isMoneyOnly,
   };
   const {unknown_site: unknownSite} = context;
   const opened = {job, result, object, unknownSite, isCrewObject};

@@ -53,8 +53,9 @@ export function meantAgain(db: Database, dictation: Dictation) {
   const before = listOutputs(db, object.id).filter(({work_date}) => work_date < today);
   const last = before[0]?.work_date ?? '';
   const waiting = daysBefore(db, dictation).filter(one => {
-    const day = openDictation(db, one.id)?.start.date ?? capturedOn(one);
-    return day >= last && day < today;
+    const told = openDictation(db, one.id)?.start;
+    const day = told?.date ?? capturedOn(one);
+    return !told?.isMoneyOnly && day >= last && day < today;
   });
   const records = waiting.length > 0 ? [] : before.filter(({work_date}) => work_date === last);
   return {records, waiting};
