@@ -372,20 +372,21 @@ test('a purchase that was counted from its packs, or read with its units, is not
 
 test.each([
   ['isn’t read yet', null, true],
-  ['has it', 'glue', true],
-  ['has something else', 'paint', false],
+  ['has it', 'socket', true],
+  ['has something else', 'Краска', false],
+  ['has another make', 'Розетка Legrand', true],
 ])('what is lacking comes with a receipt that waits and %s', (_, read, isIt) => {
   const {db, deps, material, object} = openBooks();
-  const [site, glue] = [object(), material({name: 'Клей'})];
+  const [site, socket] = [object(), material({name: 'Розетка Schneider', unit: 'шт'})];
   const context = {kind: 'receipt', object_id: site, ctx: {}} as const;
   const id = enqueueJob(db, {payload_uri: null, context}, deps);
   const said = () => {
     const cards = new Map(listMaterials(db).map(card => [card.id, card]));
-    return issuesOnObject(db, site, cards, [{material_id: glue, qty: 5}])[0]?.text;
+    return issuesOnObject(db, site, cards, [{material_id: socket, qty: 5}])[0]?.text;
   };
   if (read) {
     takeJob(db, id, 0);
-    const items = [{material_match: read === 'glue' ? glue : read}];
+    const items = [{name: read, material_match: read === 'socket' ? socket : null}];
     settleJob(db, id, {status: 'done', result_json: JSON.stringify({items})});
   }
   expect(said()?.includes('проведите чек, закупку не вносите')).toBe(isIt);

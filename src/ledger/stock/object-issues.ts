@@ -1,12 +1,14 @@
 import {and, eq, gt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
+import {isRecord, isText, listOf} from '#/db/json-members';
 import {writeoffs} from '#/db/schema/ledger';
-import {roundQty} from '#/domain';
+import type {Quantity} from '#/domain';
+import {roundQty, usableFor} from '#/domain';
 import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
-import {waitingReceipts} from '#/ledger/jobs/jobs';
+import {jobResult, waitingReceipts} from '#/ledger/jobs/jobs';
 import {boughtAmong} from './bought';
 import {perhapsRolls} from './counted-rolls';
 import {elsewhere, lyingAs, pricedElsewhere} from './elsewhere';
@@ -15,7 +17,7 @@ import type {Material} from './materials';
 import {materialForRevert} from './materials';
 import type {PlaceId} from './places';
 import {availableForObject, placeQty} from './places';
-import type {WriteoffIssue, WriteoffLine} from './writeoff-warnings';
+import type {WriteoffIssue, WriteoffLine, WriteoffMaterial} from './writeoff-warnings';
 import {writeoffIssues} from './writeoff-warnings';
 
 /** Whoever has used his own since the customer's came was asked then, and would be every day. */
@@ -74,20 +76,41 @@ export function issuesOnObject(
     const isToBook = receipts.some(
       ({result_json: read}) => read?.includes(material.id) ?? !material.unkept,
     );
-    if (isToBook)
-      return 'Возможно, материал в чеке, который ещё не проведён: проведите чек, закупку не вносите';
-    const own = qty - (material.customer_on_object ?? 0);
-    const lacking = {...material, lacking: roundQty(qty - material.stock_qty)};
-    const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, lacking);
-    const {own: there, customer} = placeQty(db, material.id, objectId);
-    if (!objectId) return found;
-    // «Кабель» in a norm is one of the two that are laid there.
-    const isAnother = () =>
-      lyingInPlaceOf(db, objectId, material).some(
-        one => one.where === 'На объекте' && one.qty >= qty,
-      );
-    if (there + customer > 0 && !isAnother()) return found;
-    const asThis = brigade ? null : lyingAs(db, objectId, lacking);
-    return asThis ?? adviceOnLying(db, objectId, lacking, found, used);
+    const found = isToBook ? null : foundFor(db, objectId, material, qty, used);
+    const isAlike = () => usableFor(material.unit)(material.name, goodsOn(receipts!)).length > 0;
+    return found === null && (isToBook || isAlike())
+      ? 'Возможно, материал в чеке, который ещё не проведён: проведите чек, закупку не вносите'
+      : found;
   });
+}
+
+/** As they are called there. */
+const goodsOn = (receipts: readonly Job[]): {name: string}[] =>
+  receipts.flatMap(job => {
+    const read = jobResult(job);
+    const items = listOf(isRecord(read) && read.items).filter(isRecord);
+    return items.flatMap(({name}) => (isText(name) ? {name} : []));
+  });
+
+/** Where the lacking material may be, or what may have been used for it. */
+function foundFor(
+  db: Database,
+  objectId: PlaceId,
+  material: WriteoffMaterial,
+  qty: Quantity,
+  used: readonly string[],
+): string | null {
+  const own = qty - (material.customer_on_object ?? 0);
+  const lacking = {...material, lacking: roundQty(qty - material.stock_qty)};
+  const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, lacking);
+  const {own: there, customer} = placeQty(db, material.id, objectId);
+  if (!objectId) return found;
+  // «Кабель» in a norm is one of the two that are laid there.
+  const isAnother = () =>
+    lyingInPlaceOf(db, objectId, material).some(
+      one => one.where === 'На объекте' && one.qty >= qty,
+    );
+  if (there + customer > 0 && !isAnother()) return found;
+  const asThis = material.brigade ? null : lyingAs(db, objectId, lacking);
+  return asThis ?? adviceOnLying(db, objectId, lacking, found, used);
 }
