@@ -3,6 +3,8 @@ import {writeoffs} from '#/db/schema/ledger';
 import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {changedLine} from '#/ui/kit/line-key';
+import {followBooks, openForm} from '#/widgets/forms/form-state';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {itemLine, openOwnerBooks} from '../../../tests/team/owner-books';
 import {bookLying, openUse, openWriteoff, readLying} from './open-writeoff';
@@ -64,4 +66,21 @@ it('leaves to a crew what it has bought itself', async () => {
   await apply(purchase({lines: [socket, itemLine({qty: 20})]}));
   const {lines} = readLying(db, house, undefined)('2026-03-10')!.start;
   expect(lines.map(({wording}) => wording)).toEqual(['Кабель: 100\u00a0м']);
+});
+
+it('leaves what was typed with its material when another one comes to the object', () => {
+  const {db, object, material, buy} = openWorkBooks();
+  const site = object();
+  const [anchor, cable, glue] = ['Анкер', 'Кабель', 'Клей'].map(name => material({name}));
+  for (const id of [cable!, glue!]) buy(id, 10, 50_00, site);
+  const [read, today] = [readLying(db, site, undefined), '2026-03-10'];
+  const form = openForm(read, today)!;
+  const lines = changedLine(form.fields.lines, 1, {qty: '7'});
+  buy(anchor!, 3, 50_00, site);
+  const {fields} = followBooks(db, {...form, fields: {...form.fields, lines}}, read, today);
+  expect(fields.lines.map(({material_id, qty}) => [material_id, qty])).toEqual([
+    [anchor, ''],
+    [cable, ''],
+    [glue, '7'],
+  ]);
 });

@@ -13,7 +13,9 @@ import type {ManualWriteoffInput, Writeoff} from '#/ledger/stock/writeoff-bookin
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {boughtByCrews, leftToOwner} from '#/reports/lines/lying-material';
+import {keyedAs} from '#/ui/forms/follow';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import type {Filled} from '#/widgets/forms/form-state';
 import {withDate} from '#/widgets/forms/form-state';
 import type {WriteoffEntry} from './writeoff-form';
 import {proposedLines, lyingLines} from './writeoff-form';
@@ -40,12 +42,13 @@ export function readProposed(db: Database, {objectId, lines}: Handoff<'writeoff'
 
 /** The user's own that lies on the object, but for what its crews have bought; null once nothing does. */
 export function readLying(db: Database, objectId: string, date: string | undefined) {
-  return (today: string): ProposedWriteoffs | null => {
+  return (today: string, filled?: Filled<ProposedWriteoffs> | null): ProposedWriteoffs | null => {
     const lying = lyingStock(db, objectId);
-    const lines = lyingLines(leftToOwner(lying, boughtByCrews(db, objectId, lying)));
-    return lines.length > 0
-      ? withDate({date: date ?? today, start: {place: objectId, lines}})
-      : null;
+    const read = lyingLines(leftToOwner(lying, boughtByCrews(db, objectId, lying)));
+    if (read.length === 0) return null;
+    const before = {start: filled?.start.lines ?? [], current: filled?.fields.lines ?? []};
+    const lines = keyedAs(read, before, line => line.material_id);
+    return withDate({date: date ?? today, start: {place: objectId, lines}});
   };
 }
 
