@@ -162,12 +162,14 @@ const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>
 
 /** The payments that he has told of since. */
 function paidSince(db: Database, day: string): ToldSum[] {
-  const {kind, created_at} = llmJobs;
+  const {kind, created_at, result_json} = llmJobs;
   const isSince = between(created_at, day, dayFrom(day, CORRECTED_WITHIN));
+  // To check an answer is what costs, and few tell of any.
+  const isOfPayments = sql`json_array_length(${result_json}, '$.paid') > 0`;
   const jobs = db
     .select()
     .from(llmJobs)
-    .where(and(eq(kind, 'voice_output'), isSince))
+    .where(and(eq(kind, 'voice_output'), isSince, isOfPayments))
     .all();
   return jobs.flatMap(job => VoiceOutputResultSchema.safeParse(jobResult(job)).data?.paid ?? []);
 }
@@ -275,14 +277,16 @@ export function toldMoney(
     /(?:^|\s)не\s/i.test(words) &&
     sites.some(site => site.id === id && speaksOf(inPassing(words), site));
   // Of two tellings that wait, the one that puts the other right may be entered first.
-  const asPutRight = (one: ToldSum): ToldSum[] =>
-    paidSince(db, day).flatMap(({sum = null, was_sum, payer, ...later}) => {
-      const isOther = isDenied(later, siteOfMoney(db, told, one, {id: objectId})?.id);
+  const asPutRight = (one: ToldSum): ToldSum[] => {
+    const site = siteOfMoney(db, told, one, {id: objectId});
+    return paidSince(db, day).flatMap(({sum = null, was_sum, payer, ...later}) => {
+      const isOther = isDenied(later, site?.id);
       const wrong = was_sum ?? (isOther ? sum : null);
       const isMeant = later.words !== one.words && (!later.day || daysOf(one).includes(later.day));
       if (!isMeant || !wrong || !isAboutSum(one.sum ?? 0, wrong)) return [];
       return {...one, sum, day: toldDay(one, day), ...(isOther && {payer})};
     });
+  };
   return said.flatMap(({sum = null, was_sum: wrong = null, ...rest}, index) => {
     // «Не двадцать за семь восемьсот, а тридцать за одиннадцать семьсот»: the line is corrected, with its sum.
     const was_sum = rest.items?.some(line => line.was_qty) ? null : wrong;
