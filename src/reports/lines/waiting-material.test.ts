@@ -8,7 +8,12 @@ import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {changedReports} from './report-changes';
-import {usedByRecords, waitingMaterial, withReturnedMaterial} from './waiting-material';
+import {
+  materialInPrices,
+  usedByRecords,
+  waitingMaterial,
+  withReturnedMaterial,
+} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -80,7 +85,10 @@ test.each<
   const first = without(typed) ?? typed;
   expect(ofMaterial(first)).toEqual(billed);
   expect(without(first)).toBeUndefined();
-  send(FIRST, first);
+  // What a price includes is offered by no later bill.
+  const sent = materialInPrices({lines: first, includeMaterials: true}, used)?.lines ?? first;
+  expect(ofMaterial(sent)).toEqual(charged === PRICE_OF_ROOM ? [0, 0] : billed);
+  send(FIRST, sent);
   const left = leftOutBefore(db, site, SECOND).map(({line}) => line);
   const litres = left.flatMap(({kind, name, qty_billed}) =>
     kind === 'material' ? [[name, qty_billed] as const] : [],
@@ -119,10 +127,16 @@ it.each([false, true])(
   },
 );
 
-it.each<[string, typed: number | null, returned: [string, number]]>([
+it.each<[string, typed: number | null, returned: [string, number], price?: ReportLine]>([
   ['as it had gone', null, ['Штукатурка, 270\u00a0кг', 360]],
   ['but not what was typed', 80, ['', 80]],
-])('material comes back with its work, %s', (_, typed, returned) => {
+  [
+    'also out of the price for its room',
+    null,
+    ['Штукатурка, 270\u00a0кг', 360],
+    inRoom(extraLine('Под ключ', 'усл', 1, 20_000_00), 'Детская'),
+  ],
+])('material comes back with its work, %s', (_, typed, returned, price) => {
   const {db, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
   const plaster = material({name: 'Штукатурка', unit: 'кг'});
   buy(plaster, 400, 16_00);
@@ -136,10 +150,18 @@ it.each<[string, typed: number | null, returned: [string, number]]>([
   const lines = startLines(db, site, FIRST).map(line =>
     isNursery(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
-  const without = waitingMaterial({lines, includeMaterials: true}, used)!.lines.map(line =>
+  if (price) lines.unshift(price);
+  const bill = {lines, includeMaterials: true};
+  expect(waitingMaterial(bill, used) === null).toBe(price !== undefined);
+  const offered = materialInPrices(bill, used)!;
+  expect(offered.lines.at(-1)?.qty_billed).toBe(90);
+  const without = offered.lines.map(line =>
     typed !== null && line.kind === 'material' ? {...line, qty_billed: typed} : line,
   );
-  const again = without.map(line => ({...line, ...(isNursery(line) && {qty_billed: 30})}));
+  const again = without.map(line => ({
+    ...line,
+    ...(isNursery(line) && line.kind === 'work' && {qty_billed: 30}),
+  }));
   const {lines: all, named} = withReturnedMaterial(again, without, used);
   expect([named, all.at(-1)?.qty_billed]).toEqual(returned);
 });

@@ -87,10 +87,15 @@ export function inWaitingRooms(
   });
 }
 
-/** How much of a line's material went into work that the bill charges, also by a price for its room. */
-function usedByBilled(lines: readonly ReportLine[], used: readonly Used[]) {
-  const billed = lines.filter(line => line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0);
-  const waiting = summedQty(usedByWaiting(billed, used).map(({position, qty}) => [position, qty]));
+const billedWork = (lines: readonly ReportLine[]) => lines.filter(line => line.qty_billed > 0);
+
+/** Also by a price for its room. */
+const chargedWork = (lines: readonly ReportLine[]) =>
+  lines.filter(line => line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0);
+
+/** How much of a line's material went into these works. */
+function usedByWorks(works: readonly ReportLine[], used: readonly Used[]) {
+  const waiting = summedQty(usedByWaiting(works, used).map(({position, qty}) => [position, qty]));
   return (line: ReportLine): Quantity => {
     const rest = roundQty(line.qty_fact - (waiting.get(positionKey(line)) ?? 0));
     // Less than a tenth would pass for rounded, and be offered by no bill.
@@ -119,12 +124,15 @@ function withMaterial<Line extends ReportLine>(
   return {lines: changed, named: named.join('; ')};
 }
 
-/**
- * Takes out of the lines the material of records whose work is left out of them all, such as the paint of a room that
- * waits, also where its price is still to come. The next bill offers both.
- */
-export function waitingMaterial<Line extends ReportLine>(
-  {lines, includeMaterials}: {lines: readonly Line[]; includeMaterials: boolean},
+interface Bill<Line> {
+  lines: readonly Line[];
+  includeMaterials: boolean;
+}
+
+/** Leaves no more material in the bill than these works have used; null if it has no more. */
+function withMaterialOf<Line extends ReportLine>(
+  works: readonly ReportLine[],
+  {lines, includeMaterials}: Bill<Line>,
   used: readonly Used[],
 ): {text: string; lines: Line[]} | null {
   const isWorkBilled = lines.some(
@@ -132,7 +140,7 @@ export function waitingMaterial<Line extends ReportLine>(
   );
   // Who takes out all work bills the material first.
   if (!includeMaterials || !isWorkBilled) return null;
-  const restOf = usedByBilled(lines, used);
+  const restOf = usedByWorks(works, used);
   const without = withMaterial(lines, line => {
     const rest = restOf(line);
     return rest < line.qty_fact ? Math.min(rest, line.qty_billed) : line.qty_billed;
@@ -140,9 +148,22 @@ export function waitingMaterial<Line extends ReportLine>(
   if (!without.named) return null;
   return {
     lines: without.lines,
-    text: `Материал убранных работ остался в отчёте: ${without.named}. Если он тоже подождёт, уберите его: новый отчёт предложит и его.`,
+    text: `Материал убранных работ остался в отчёте: ${without.named}. Если он тоже подождёт или входит в цену комнаты, уберите его.`,
   };
 }
+
+/**
+ * Takes out of the lines the material of records whose work is left out of them all, such as the paint of a room that
+ * waits, also where its price is still to come. The next bill offers both.
+ */
+export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) =>
+  withMaterialOf(chargedWork(bill.lines), bill, used);
+
+/** Also that of rooms which the bill charges at one price. What waits goes first: the next bill takes it for what is out. */
+export const materialInPrices = <Line extends ReportLine>(
+  bill: Bill<Line>,
+  used: readonly Used[],
+) => withMaterialOf(billedWork(bill.lines), bill, used);
 
 /** Brings back the material that had gone with work which the bill charges again; other quantities stay as typed. */
 export function withReturnedMaterial<Line extends ReportLine>(
@@ -150,8 +171,12 @@ export function withReturnedMaterial<Line extends ReportLine>(
   before: readonly ReportLine[],
   used: readonly Used[],
 ): WithMaterial<Line> {
-  const [then, now] = [usedByBilled(before, used), usedByBilled(lines, used)];
-  return withMaterial(lines, line =>
-    line.qty_billed === then(line) ? now(line) : line.qty_billed,
-  );
+  const ways = [chargedWork, billedWork].map(worksOf => ({
+    then: usedByWorks(worksOf(before), used),
+    now: usedByWorks(worksOf(lines), used),
+  }));
+  return withMaterial(lines, line => {
+    const gone = ways.find(({then}) => then(line) === line.qty_billed);
+    return gone ? gone.now(line) : line.qty_billed;
+  });
 }

@@ -18,7 +18,7 @@ import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
-import {usedByRecords, waitingMaterial} from '#/reports/lines/waiting-material';
+import {materialInPrices, usedByRecords, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
@@ -110,12 +110,12 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
   // A customer refuses a room when he has read the bill.
   const isChanging = mayGrow || session.dirty;
   const used = useOfDays(usedByRecords, {objectId, period: isChanging ? period : null});
-  const waiting = waitingMaterial(session, used);
-  if (waiting) {
+  const unworked = waitingMaterial(session, used) ?? materialInPrices(session, used);
+  if (unworked) {
     unbilled.push({
-      text: waiting.text,
+      text: unworked.text,
       label: 'Убрать и материал',
-      onPress: () => desk.tell({type: 'linesEdited', lines: waiting.lines}),
+      onPress: () => desk.tell({type: 'linesEdited', lines: unworked.lines}),
     });
   }
 
