@@ -58,6 +58,7 @@ import {
   countedAsBefore,
   isGone,
   customerOff,
+  lackingIn,
   purchaseInput,
   purchaseLines,
   purchaseTotal,
@@ -129,6 +130,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
   const left = edited ? withoutReturned(lines) : lines;
   const gone = materials.filter(({id}) => isGone(id, lines, left));
   const items = purchaseLines(left, fromCustomer);
+  const lacking = lackingIn(left, fromCustomer, materials);
   const total = purchaseTotal(lines, fromCustomer);
   const docDate = date.iso;
   const wanted = useMemo(() => {
@@ -296,6 +298,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
               'Вернули всё? Удалите закупку.'
         }
       />
+      {lacking && <Muted>{lacking}</Muted>}
       <SaveButton
         {...coming.hold({
           title: edited ? 'Сохранить изменения' : 'Провести приход',

@@ -4,6 +4,7 @@ import {
   canSplit,
   customerOff,
   purchaseInput,
+  lackingIn,
   purchaseLines,
   purchaseTotal,
   withMaterial,
@@ -37,6 +38,15 @@ test.each<[string, ReturnType<typeof line>, booked: [number, number] | null, tot
   const [qty, price] = booked ?? [];
   expect(purchaseLines([typed], false)).toEqual(booked && [{material_id: 'cable', qty, price}]);
   expect(purchaseTotal([typed], false)).toBe(total);
+});
+
+it.each([
+  ['', '', 'Впишите количество: «Кабель».'],
+  ['5', '', 'Впишите цену: «Кабель».'],
+  ['5', '0', null],
+])('says what a line of %j at %j still lacks', (qty, price, lacking) => {
+  const lines = [line('', '', null), line(qty, price)];
+  expect(lackingIn(lines, false, [{id: 'cable', name: 'Кабель'}])).toBe(lacking);
 });
 
 it('counts what the customer brought for nothing, whatever its price says', () => {

@@ -65,6 +65,22 @@ export function purchaseLines(
   return complete.length === lines.length ? complete : null;
 }
 
+/** What the first line that has its material still lacks to be booked. */
+export function lackingIn(
+  lines: readonly PurchaseEntryLine[],
+  fromCustomer: boolean,
+  materials: readonly Pick<Material, 'id' | 'name'>[],
+): string | null {
+  for (const line of lines) {
+    const {qty, price} = readLine(line, fromCustomer);
+    const card = materials.find(({id}) => id === line.material_id);
+    if (card && (qty <= 0 || price === null)) {
+      return `Впишите ${qty > 0 ? 'цену' : 'количество'}: «${card.name}».`;
+    }
+  }
+  return null;
+}
+
 /** Of a corrected purchase, without what went back to the shop whole. All of it isn't left out: that is a deletion. */
 export function withoutReturned(lines: readonly PurchaseEntryLine[]): readonly PurchaseEntryLine[] {
   const left = lines.filter(({material_id, qty}) => !material_id || readQty(qty).value !== 0);
