@@ -265,9 +265,15 @@ export const chargesOfRoom = <Line extends LineInRoom>(
 export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
   bill.filter(line => !line.zone && isAgreedSum(line));
 
-/** The rooms of a bill, for one of which an own line may be. */
+/** The rooms in which a bill has work, for one of which an own line may be. */
 export const roomsOf = (lines: readonly LineInRoom[]): string[] =>
-  [...zoneTitles(lines).values()].filter(zone => zone !== NO_ZONE);
+  [...zoneTitles(lines.filter(({kind}) => kind !== 'extra')).values()].filter(
+    zone => zone !== NO_ZONE,
+  );
+
+/** A typed room as it heads a part of the bill, which may have work there. */
+export const roomSpelt = (typed: string, rooms: readonly string[]): string | undefined =>
+  zoneTitles([...rooms, typed].map(zone => ({zone}))).get(roomKey(typed) ?? '');
 
 /** The room that the name of an own line plainly means: «Спальня под ключ», «За ремонт маленькой комнаты». */
 export function roomNamed(name: string, rooms: readonly string[]): string | undefined {

@@ -195,4 +195,6 @@ test('sections stand only in a report with material, zones only in one with zone
     {title: 'Зал', rows: [hall], subtotal: 300},
     {title: 'Без зоны', rows: [delivery], subtotal: 100},
   ]);
+  const [second, ownPrice] = ['Комната 2', '2 комната'].map(zone => ({...hall, zone}));
+  expect(reportZones([second!, ownPrice!])).toMatchObject([{title: 'Комната 2', subtotal: 600}]);
 });

@@ -230,11 +230,13 @@ export function reportSections(rows: readonly ReportRow[]): ReportSection[] | nu
 export function reportZones(rows: readonly ReportRow[]): ReportSection[] | null {
   const works = rows.filter(row => row.section !== 'material');
   if (!works.some(row => row.zone)) return null;
-  const zones = [...groupBy(works, row => row.zone || NO_ZONE)];
+  const zones = [...groupBy(works, row => roomKey(row.zone) ?? roomKey(NO_ZONE)).values()].map(
+    own => section(own[0].zone || NO_ZONE, own),
+  );
   return [
-    ...zones.filter(([title]) => title !== NO_ZONE),
-    ...zones.filter(([title]) => title === NO_ZONE),
-  ].map(([title, own]) => section(title, own));
+    ...zones.filter(({title}) => title !== NO_ZONE),
+    ...zones.filter(({title}) => title === NO_ZONE),
+  ];
 }
 
 /** The report in a few words, to be sent as a message. */

@@ -357,3 +357,32 @@ test('an advance that is booked is put on the bill only by who means to', async 
   await answer(page, 'строка вычтет', 'Добавить всё равно');
   await expect(shown(page, /^1\s500\s₽$/).first()).toBeVisible();
 });
+
+test('a price for a room that isn’t begun leaves the others to the next bill, and meets its work', async ({
+  page,
+}) => {
+  const id = await openBooks(page);
+  await work(page, 10, 0, '2026-03-10', 'Кухня');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await page.getByRole('switch', {name: 'В отчёте'}).first().click();
+  await button(page, 'Добавить строку сверх учёта').click();
+  await button(page, 'Своя строка').click();
+  await page.getByLabel('Наименование').fill('Предоплата 50%');
+  await price(page).last().fill('20000');
+  await page.getByRole('radio', {name: 'другая'}).click();
+  await page.getByLabel('Комната', {exact: true}).pressSequentially('детская 2');
+  await button(page, 'Добавить в отчёт').click();
+  await expect(page.getByLabel('Комната', {exact: true})).toHaveValue('Детская 2');
+  await expect(shown(page, /^Из отчёта убрано.* Новый отчёт предложит/)).toBeVisible();
+  await button(page, 'Принят на словах').click();
+  await button(page, 'Принят').click();
+  await expect(button(page, 'Снять приёмку')).toBeVisible();
+
+  await page.clock.setSystemTime(evening('2026-04-30'));
+  await work(page, 4, 0, '2026-04-20', '2 детская');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await expect(shown(page, /^Из прошлых отчётов убрано на 3\s500\s₽: Кухня/)).toBeVisible();
+  await expect(shown(page, /«Предоплата 50%» в отчёте за .* стоит за всю комнату/)).toBeVisible();
+});

@@ -1,5 +1,8 @@
-import {roomKey} from '#/domain';
+import {useState} from 'react';
+import {roomKey, roomSpelt} from '#/domain';
+import {NOTE_MAX} from '#/ledger/output/outputs';
 import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
 
 type RoomChoiceProps = {
@@ -9,19 +12,38 @@ type RoomChoiceProps = {
 };
 
 const NONE = '';
+/** No room has a blank key. */
+const OTHER = ' ';
 
-/** The room of which an own line charges all work at once. */
+/** The room of which an own line charges all work at once, perhaps before it is begun. */
 export function RoomChoice({rooms, value, onChange}: RoomChoiceProps) {
-  if (rooms.length === 0) return null;
-  const options = rooms.map(room => ({value: roomKey(room)!, label: room}));
+  const [typed, setTyped] = useState<string>();
+  const chosen = rooms.find(room => roomKey(room) === roomKey(value));
+  const other = typed ?? (chosen ? undefined : value);
+  const type = (name: string) => {
+    setTyped(name);
+    onChange(roomSpelt(name, rooms) ?? null);
+  };
+  const choose = (key: string) => {
+    if (key === OTHER) return type(other ?? '');
+    setTyped(undefined);
+    onChange(rooms.find(room => roomKey(room) === key) ?? null);
+  };
   return (
     <>
       <Choice
         label="За комнату целиком"
-        options={[{value: NONE, label: 'нет'}, ...options]}
-        value={roomKey(value) ?? NONE}
-        onChange={key => onChange(rooms.find(room => roomKey(room) === key) ?? null)}
+        options={[
+          {value: NONE, label: 'нет'},
+          ...rooms.map(room => ({value: roomKey(room)!, label: room})),
+          {value: OTHER, label: 'другая'},
+        ]}
+        value={other === undefined ? (roomKey(chosen) ?? NONE) : OTHER}
+        onChange={choose}
       />
+      {other !== undefined && (
+        <Field label="Комната" value={other} onChangeText={type} maxLength={NOTE_MAX} />
+      )}
       {value && <Muted>Работы и материал этой комнаты, убранные из отчётов, входят в цену.</Muted>}
     </>
   );

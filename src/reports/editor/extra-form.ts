@@ -77,7 +77,7 @@ export function typedExtra(form: ExtraForm): string | null {
   return name.trim() || 'Строка сверх учёта';
 }
 
-/** The one of these rooms that the line is for. */
+/** The room that the line is for; one that has no work yet was typed. */
 export const roomOf = ({room, name}: ExtraForm, rooms: readonly string[]): string | undefined =>
   room === undefined ? roomNamed(name, rooms) : (room ?? undefined);
 
