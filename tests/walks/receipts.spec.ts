@@ -110,6 +110,23 @@ test('lines that miss the printed total are asked about before they are booked',
   expect((await booked(page)).stock).toEqual([['Дюбель', 10, 'шт', 35000]]);
 });
 
+test('a receipt makes the object on the way that it is the first to be for', async ({
+  page,
+  standIn,
+}) => {
+  await openWithCable(page);
+  const items = [receiptItem({qty: 10, price: 350_00})];
+  standIn.model.script('receipt', {...RECEIPT, doc_date: TODAY, total: 3500_00, items});
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await button(page, 'Новый объект').click();
+  await page.getByRole('textbox', {name: /^Название/}).fill('Мира 8');
+  await button(page, 'Создать объект').click();
+  await expect(radio(page, 'Мира 8')).toBeChecked();
+  await book(page);
+  expect((await booked(page)).paid).toEqual([[3500_00, 'Мира 8']]);
+});
+
 test('a drill whose receipt is photographed again is paid for once', async ({page, standIn}) => {
   await openWithCable(page);
   const items = [receiptItem({name: 'Дрель', qty: 1, price: 4900_00})];

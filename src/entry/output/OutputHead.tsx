@@ -1,5 +1,4 @@
 import {router} from 'expo-router';
-import {StyleSheet, View} from 'react-native';
 import {parseRuDate} from '#/domain';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {teamObjectChoices} from '#/team/member/routing/targets';
@@ -7,9 +6,7 @@ import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
-import {SquareButton} from '#/ui/kit/SquareButton';
 import {Muted} from '#/ui/kit/Text';
-import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {NewWorkNotes} from '#/widgets/forms/NewWorkNotes';
@@ -51,22 +48,15 @@ export function OutputHead(props: OutputHeadProps) {
       {opened.objectIsGiven && objectId ? (
         <ObjectName id={objectId} />
       ) : (
-        <View style={styles.object}>
-          <View style={styles.choice}>
-            {objects.length + crewObjects.length > 0 || objectId ? (
-              <PlaceChoice
-                label={isEdit && !isFixed ? 'Объект (можно перенести на другой)' : 'Объект'}
-                objects={objects}
-                value={objectId ?? undefined}
-                crewObjects={crewObjects}
-                onChange={choose}
-              />
-            ) : (
-              <Muted>Сначала создайте объект.</Muted>
-            )}
-          </View>
-          {!isEdit && <SquareButton icon="plus" label="Новый объект" onPress={onNewObject} />}
-        </View>
+        <PlaceChoice
+          label={isEdit && !isFixed ? 'Объект (можно перенести на другой)' : 'Объект'}
+          objects={objects}
+          value={objectId ?? undefined}
+          empty="сначала создайте его"
+          crewObjects={crewObjects}
+          onChange={choose}
+          onNewObject={isEdit ? undefined : onNewObject}
+        />
       )}
       {move && <Muted>{move.note}</Muted>}
       {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
@@ -76,8 +66,3 @@ export function OutputHead(props: OutputHeadProps) {
     </Card>
   );
 }
-
-const styles = StyleSheet.create({
-  object: {flexDirection: 'row', alignItems: 'flex-end', gap: spacing.sm},
-  choice: {flex: 1, minHeight: TAP_MIN, justifyContent: 'center'},
-});

@@ -24,6 +24,7 @@ import {customerToggleAllowed} from '#/ledger/stock/places';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
+import {useNewObject} from '#/widgets/forms/created-object';
 import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -110,6 +111,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
     form.takeAlong('photos');
     router.replace(memberDraftRoute(crewObject, 'purchase', {photos}));
   };
+  const makeObject = useNewObject(useCallback(made => enter({place: made}), [enter]));
   const recognise = () => {
     form.takeAlong('place');
     router.replace({
@@ -245,6 +247,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
             crewObjects={crewObjects}
             value={place}
             onChange={pickPlace}
+            onNewObject={edited ? undefined : makeObject}
           />
           <CustomerSwitch
             allowed={mayBeCustomers}

@@ -23,6 +23,7 @@ import {Row} from '#/ui/kit/Row';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useNewObject} from '#/widgets/forms/created-object';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -92,6 +93,9 @@ function FilledReceipt({
     [changeForm, kept, keep],
   );
   const changeHead = (changed: Partial<ReceiptFields>) => change(old => ({...old, ...changed}));
+  const makeObject = useNewObject(
+    useCallback(made => change(old => ({...old, place: made})), [change]),
+  );
   const changeLine = useCallback(
     (key: number, changed: Partial<ReceiptLine>) =>
       change(old => ({...old, lines: changedLine(old.lines, key, changed)})),
@@ -221,6 +225,7 @@ function FilledReceipt({
           objects={objects}
           value={place}
           onChange={chosen => changeHead({place: chosen})}
+          onNewObject={makeObject}
         />
         <CustomerSwitch
           allowed={mayBeCustomers}

@@ -1,7 +1,10 @@
 import {useMemo, useState} from 'react';
+import {StyleSheet, View} from 'react-native';
 import {byFrequency, objectFrequency} from '#/ledger/output/usage-frequency';
 import {getObject} from '#/ledger/objects/objects';
 import type {ChoiceOption} from '#/ui/kit/Choice';
+import {SquareButton} from '#/ui/kit/SquareButton';
+import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {markDot, useMemberMarks} from '#/widgets/crews/member-marks';
 import {ItemPicker} from '#/widgets/materials/ItemPicker';
@@ -24,6 +27,8 @@ type PlaceChoiceProps = {
   further?: readonly string[];
   /** A crew member's objects outside his books, which follow his own. */
   crewObjects?: readonly ChoiceOption<string>[];
+  /** Leads to the form of one that isn't there yet. */
+  onNewObject?: () => void;
 };
 
 const NONE: readonly string[] = [];
@@ -50,6 +55,7 @@ export function PlaceChoice({
   empty = 'объектов пока нет',
   further = NONE,
   crewObjects = [],
+  onNewObject,
 }: PlaceChoiceProps) {
   const db = useWorkspaceDb();
   const marks = useMemberMarks();
@@ -68,7 +74,7 @@ export function PlaceChoice({
   const places = placeOptions({objects: ordered, kept, none, except, dotOf, crewOf});
   const ofCrews = crewObjects.map(({value: id, label: name, dot}) => ({id, name, dot}));
   const items = [...places, ...ofCrews];
-  return (
+  const picker = (
     <ItemPicker
       label={label}
       items={items}
@@ -81,4 +87,16 @@ export function PlaceChoice({
       }}
     />
   );
+  if (!onNewObject) return picker;
+  return (
+    <View style={styles.row}>
+      <View style={styles.picker}>{picker}</View>
+      <SquareButton icon="plus" label="Новый объект" onPress={onNewObject} />
+    </View>
+  );
 }
+
+const styles = StyleSheet.create({
+  row: {flexDirection: 'row', alignItems: 'flex-end', gap: spacing.sm},
+  picker: {flex: 1, minHeight: TAP_MIN, justifyContent: 'center'},
+});
