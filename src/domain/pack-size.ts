@@ -37,8 +37,12 @@ export const isSheet = (unit: string): boolean => /^лист/i.test(unit.trim())
 
 const isCoil = (unit: string): boolean => /^бухт/i.test(unit.trim());
 
-/** «Кабель 3х2,5 (50 м)», where the paper counts coils of it, or the price is that of one. */
-export function coilLength(name: string, unit: string, isPriced = (_: number) => false) {
+/** «Кабель 3х2,5 (50 м)», where the paper counts coils of it, or the price is that of one; unpriced its name tells. */
+export function coilLength(
+  name: string,
+  unit: string,
+  isPriced = (_: number) => /(?<!\p{L})бухт/iu.test(name),
+) {
   const length = packSize(name, 'м', Infinity);
   return length && (isCoil(unit) || isPriced(length)) ? length : null;
 }

@@ -286,8 +286,11 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   if (countsAs(unitOf(line), unit) && !isPackOfPieces) return line;
   const before = packAsBefore(card?.packs, line.name);
   // Without a price it passes for a coil where the last one was.
-  const isCoil = (length: number) =>
-    price > 0 ? isUsualPrice(price / length, card) : before !== null;
+  const isComparable = price > 0 && Boolean(card?.avg_price);
+  const isCoil =
+    isComparable || before !== null
+      ? (length: number) => !isComparable || isUsualPrice(price / length, card)
+      : undefined;
   const coil = unitsAgree('м', unit) ? coilLength(line.name, unitOf(line), isCoil) : null;
   const printed = packSize(line.name, unit) ?? coil;
   const usual = (card && packSize(card.name, unit)) ?? before;
