@@ -494,6 +494,30 @@ for (const isLeft of [false, true]) {
   });
 }
 
+test('who enters a payment later has booked the day, and finds the payment waiting', async ({
+  page,
+  standIn,
+}) => {
+  const {items, ...heard} = await openSite(page);
+  const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
+  const day = {...heard, items: [items[1]], writeoffs: [], buys: [], warnings: [], paid};
+  standIn.model.script('voice_output', day);
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await expect(page).toHaveURL(/\/confirm\/voice\//);
+  const confirmation = page.url();
+  await button(page, 'Провести выработку').click();
+  await answer(page, 'Внесите и это', 'Внесу позже');
+  await expectShown(page, 'Выручка 3 500 ₽');
+  await page.goto(confirmation);
+  await expect(button(page, 'Готово')).toBeEnabled();
+  await button(page, 'Платёж / расход').click();
+  await button(page, 'Сохранить').click();
+  await expectShown(page, 'получено 50 000 ₽');
+  await expectShown(page, 'Выручка 3 500 ₽');
+});
+
 test('a recording waits for consent, network, a limit and the server, and is never made again', async ({
   page,
   context,
