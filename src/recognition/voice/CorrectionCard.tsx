@@ -55,6 +55,7 @@ export function CorrectionCard(props: CorrectionProps) {
   }, [db, dictation, line]);
   const [chosen, choose] = useState('');
   const isWhole = isWholeRecord(line);
+  const isSumKnown = line.isTotal && known.some(one => one.hasFigure);
   const unitOf = ({work}: ToldBefore) => work?.unit ?? unit;
   const isPriceOpen = spoken !== null && isOfObject && price !== undefined;
   // The price is that of all work on the object only if he says so.
@@ -112,6 +113,9 @@ export function CorrectionCard(props: CorrectionProps) {
       ) : (
         <>
           <Warning text={doubt} />
+          {isSumKnown && (
+            <Muted>{`За все дни записано ${qtyWithUnit(corrects?.was ?? 0, unit)}, вы сказали всего ${said}.`}</Muted>
+          )}
           {known.length > 0 ? (
             <Choice
               label="Что вы поправляете?"

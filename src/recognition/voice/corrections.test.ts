@@ -969,6 +969,49 @@ test.each([
   },
 );
 
+const isLast = (day: number, qty: number) => ({clear: {day: `2026-03-0${day}`, is: {qty}}});
+
+test.each<[string, rooms: string[], last: number, total: number, right: object | null]>([
+  ['of a room', ['Кухня', 'Кухня', 'Кухня'], 15, 30, isLast(9, 12)],
+  ['of days without a room', ['', '', 'Кухня'], 15, 30, isLast(9, 12)],
+  ['without its room', ['Кухня', 'Кухня'], 15, 30, isLast(9, 12)],
+  ['of two rooms', ['Кухня', 'Зал'], 15, 30, {known: [{is: {qty: 12}}, {is: {qty: 15}}], clear: undefined}], // prettier-ignore
+  ['with less than the last day takes away', [], 2, 14, isLast(8, 12)],
+  ['of another room', ['Кухня', 'Зал', 'Кухня'], 15, 30, null],
+  ['that is only rounded', [], 12.2, 30, null],
+])(
+  'a total below what its days have corrects them: %s',
+  (_, [first, second, room], last, total, right) => {
+    const {db, socket, cable, dictate, book} = openToldDays();
+    const tell = (day: string, qty: number, room?: string, more = {}) =>
+      dictate(`2026-03-${day}T17:00:00.000Z`, [[socket, qty, more]], [[cable, qty, more]], {
+        room,
+      })();
+    book(tell('08', 18, first));
+    book(tell('09', last, second));
+    const told = tell('10', total, room, {is_total: true});
+    for (const line of [...told.start.items, ...told.start.writeoffs]) {
+      expect(line.include).toBe(right === null);
+      if (right) expect(toldBefore(db, told, line)).toMatchObject(right);
+    }
+  },
+);
+
+test.each([
+  ['with the work', [30]],
+  ['alone', []],
+])('the total of a material is none on top of its days, told %s', (_, work) => {
+  const {db, socket, cable, tape, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 33]], [[cable, 8]])());
+  const total = {is_total: true};
+  const used: Told = [[cable, 10, total], [tape, 1, total]]; // prettier-ignore
+  const works = work.map((qty): Told[number] => [socket, qty, total]);
+  const told = dictate('2026-03-12T17:00:00.000Z', works, used)();
+  const {writeoffs} = told.start;
+  expect(writeoffs.map(({include}) => include)).toEqual([false, true]);
+  expect(toldBefore(db, told, writeoffs[0]!).clear).toMatchObject({qty: 8, is: {qty: 10}});
+});
+
 test('one of two cables that were laid as one work is corrected by its own figure', () => {
   const {db, socket, cable, tape, dictate, book} = openToldDays();
   book(dictate('2026-03-07T17:00:00.000Z', [[socket, 20]], [])());

@@ -1,7 +1,5 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {findRow} from '#/db/find-row';
-import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {
   isAboutSame,
@@ -24,13 +22,13 @@ import {isOtherRoom} from '#/ledger/output/same-room';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {carriedSoFar} from '#/ledger/stock/given-material';
-import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
 import {
   cardOf,
   correctedQty,
   isCorrected,
+  isInPacks,
   LAST_BILLS,
   openDictation,
   storeDraft,
@@ -74,12 +72,6 @@ const recordsIn = (room: Room, told: readonly ToldSoFar[]) =>
     (one, at) =>
       (!room || isSameRoom(one.room, room)) && told.findIndex(({id}) => id === one.id) === at,
   );
-
-/** Two sacks are not two kilos: how many they are is typed in the record. */
-function isInPacks(db: Database, line: ToldLine): boolean {
-  const card = line.material_id && findRow(db, materials, line.material_id);
-  return card ? correctedQty(line) > 0 && unitDoubt(line.unit, card.unit) !== null : false;
-}
 
 /** What a correction says, whichever record it speaks of. */
 function saidIn(db: Database, dictation: Dictation, line: ToldLine) {
@@ -143,10 +135,12 @@ function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   const ofDay = there.filter(other => other.day === one.day);
   // A room may have taken several days, of which he names none.
   const isOfDays = isTotal || (inBooks.room && one.room && !inBooks.day);
-  const isOfRoom = (other: ToldSoFar) => isSameRoom(other.room, one.room);
+  const isOfRoom = ({room}: ToldSoFar) =>
+    isTotal ? !isOtherRoom(room, one.room) : isSameRoom(room, one.room);
   const ofDays = (isOfDays ? there : ofDay).filter(isOfRoom);
   const used = said.used.filter(({id}) => id === one.id).map(other => [other]);
-  const sums = [...used, [one], ofDay.filter(isOfRoom), ofDays, ofDay].map(totalQty);
+  const all = isTotal ? there : ofDay;
+  const sums = [...used, [one], ofDay.filter(isOfRoom), ofDays, all].map(totalQty);
   // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
   const stood = was ?? (spoken === null ? null : qty);
   const hasFigure = stood !== null && sums.includes(stood);
@@ -155,12 +149,17 @@ function rightQty(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   // «Выключателей не четыре», of ten sockets and switches that were told as one work: only he knows the rest.
   const isPart =
     was !== null && !isMaterial && sums.every(sum => was < sum && !isAboutSame(was, sum));
+  const more = isPart ? 0 : qty - nearest(was ?? qty, mayBe);
+  const hasAsMuch = (other: ToldSoFar) => other.qty + more > 0;
   return {
     hasFigure,
     isPart,
-    right: isPart ? one.qty : roundQty(one.qty + qty - nearest(was ?? qty, mayBe)),
-    // What the total has more belongs to the last day.
-    isLast: isTotal && ofDays.every(other => latest(other) <= latest(one)),
+    right: roundQty(one.qty + more),
+    // What the total has more belongs to the last day, and what it has less to the last that had as much.
+    isLast:
+      isTotal &&
+      hasAsMuch(one) &&
+      ofDays.filter(hasAsMuch).every(other => latest(other) <= latest(one)),
   };
 }
 

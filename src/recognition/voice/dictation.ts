@@ -1,12 +1,21 @@
 import {and, eq, inArray, isNotNull, lt, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
+import {materials, objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Money, Quantity} from '#/domain';
-import {dayFrom, isIsoDate, kopecksToInput, parseRubles, roundQty, roomKey} from '#/domain';
+import {
+  dayFrom,
+  isIsoDate,
+  kopecksToInput,
+  parseRubles,
+  roundQty,
+  roomKey,
+  totalQty,
+} from '#/domain';
 import {wantedSince} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -30,12 +39,20 @@ import {missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
+import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {cardMeant} from '#/recognition/matching';
 import {changedLine} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {atPricesNow, included, isConfirmDraft, isWholeRecord, recognisedDraft} from './draft';
+import {
+  atPricesNow,
+  included,
+  isByNorm,
+  isConfirmDraft,
+  isWholeRecord,
+  recognisedDraft,
+} from './draft';
 import {withUsual, withWorks} from './followed-writeoffs';
 import {coveredBySheets, inStockOn, pricedWorks, workAnywhere} from './what-is-meant';
 
@@ -58,7 +75,9 @@ type Telling = Pick<Dictation, 'job' | 'result' | 'object'>;
 /** Null when there is nothing to confirm. A job that was booked opens too, and is refused later. */
 export function openDictation(db: Database, jobId: string): Dictation | null {
   const told = readDictation(db, jobId);
-  return told && !told.hasDraft ? {...told, start: asBefore(db, told)} : told;
+  if (!told || told.hasDraft) return told;
+  const start = asBefore(db, told);
+  return {...told, start: withTotals(db, {...told, start})};
 }
 
 function readDictation(db: Database, jobId: string): Dictation | null {
@@ -216,6 +235,30 @@ function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
   return withWorks(db, {...start, note}, items, object.id);
 }
 
+/** «Всего вышло тридцать», of 33 that were told day by day, corrects the days. */
+function withTotals(db: Database, dictation: Dictation): VoiceConfirmDraft {
+  const {start, object} = dictation;
+  if (![...start.items, ...start.writeoffs].some(line => line.isTotal)) return start;
+  const asMeant = <Line extends ToldLine>(line: Line, isAlone = false): Line => {
+    const {isTotal, corrects, room = start.note} = line;
+    const total = correctedQty(line);
+    if (!isTotal || corrects || total === 0) return line;
+    const told = toldSoFar(db, dictation, {...line, corrects: {}}, LAST_BILLS);
+    const was = totalQty(
+      told.filter(one => one.object_id === object.id && !isOtherRoom(one.room, room)),
+    );
+    // Thirty of 30,4 are only rounded.
+    const isLess = total < was && total !== Math.round(was) && !isInPacks(db, line);
+    return isLess || (isAlone && was > 0) ? {...line, include: false, corrects: {was}} : line;
+  };
+  const items = start.items.map(line => asMeant(line));
+  // No work is left that would be compared with the books, and its material with it.
+  const isAlone = included(items).length === 0;
+  const told = start.writeoffs.filter(line => !isByNorm(line));
+  const writeoffs = told.map(line => asMeant(line, isAlone));
+  return withWorks(db, {...start, items: [], writeoffs}, items, object.id);
+}
+
 /** A line that may correct what was told before. */
 export type ToldLine = VoiceLine &
   Partial<Omit<VoiceWorkLine & VoiceWriteoffLine, keyof VoiceLine>>;
@@ -253,6 +296,12 @@ export const LAST_BILLS = 70;
 export const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
 
 export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
+
+/** Two sacks are not two kilos: how many they are is typed in the record. */
+export function isInPacks(db: Database, line: ToldLine): boolean {
+  const card = line.material_id && findRow(db, materials, line.material_id);
+  return card ? correctedQty(line) > 0 && unitDoubt(line.unit, card.unit) !== null : false;
+}
 
 /** A work has a line in the price list of each object; a material is the same everywhere. */
 function everywhere(db: Database, card: string): string[] {
