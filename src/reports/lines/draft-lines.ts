@@ -44,7 +44,7 @@ import {
 } from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
-import {inWaitingRooms, usedByRecords} from './waiting-material';
+import {inWaitingRooms, usedByRecords, withoutLateMaterial} from './waiting-material';
 
 export interface DraftLines {
   lines: ReportLine[];
@@ -215,12 +215,17 @@ function ofRecords(
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
   const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, id));
   const laidOver = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
-  const carried = isSent ? withoutCovered(laidOver, stored, edited([])) : laidOver;
+  const before = edited(known);
+  const isLeftOut = before.some(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
+  const used = isSent && isLeftOut ? usedByRecords(db, objectId, period) : [];
+  const carried = isSent
+    ? withoutLateMaterial(withoutCovered(laidOver, stored, edited([])), before, used)
+    : laidOver;
   const includeMaterials = billsUsedMaterial(stored);
   return {
     lines: carried,
     markup,
-    dropped: droppedEdits(edited(known), linesToStore(carried, includeMaterials)),
+    dropped: droppedEdits(before, linesToStore(carried, includeMaterials)),
     includeMaterials,
   };
 }
