@@ -11,6 +11,7 @@ import {
   coveredByOwnLines,
   customerZone,
   groupBy,
+  isRoomPrice,
   kopecks,
   lineAmount,
   roundQty,
@@ -212,7 +213,9 @@ function changesInWaitingRooms(
   const recorded = recordedInRooms(db, id);
   const later = readReportsInForce(db, [objectId])
     .filter(({from}) => from > period.to)
-    .flatMap(bill => linesInRooms(db, objectId, bill));
+    .flatMap(bill => linesInRooms(db, objectId, bill))
+    // It stays, however much was done there.
+    .filter(line => !isRoomPrice(line));
   return waitingWorks(linesInRooms(db, objectId, {id, ...period})).map(([work, left]) => {
     const now = recorded.get(work) ?? [];
     const amount = sumKopecks(now.map(item => item.amount));

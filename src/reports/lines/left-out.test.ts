@@ -244,13 +244,15 @@ it.each<[string, (rooms: Rooms) => void, now: number, [string, number][]]>([
   expect(neverBilled(db, site, THIRD.to)).toMatchObject({perhaps: 0, takenOut: []});
 });
 
-it.each<[string, (rooms: Rooms) => void, revenue: number]>([
+it.each<[string, (rooms: Rooms) => void, revenue: number, beside?: ReportLine]>([
   ['as it was', () => {}, 75_700_00],
   ['measured lower', ({correct}) => correct('Спальня', {qty: 30}), 70_900_00],
   ['of another customer', ({remove}) => remove('Кабинет'), 54_100_00],
-])('a room that was billed later is revenue while it is recorded: %s', (_, change, revenue) => {
+  ['beside an own line', ({remove}) => remove('Кабинет'), 74_100_00, ownLine('Кабинет, откосы')],
+])('a room that was billed later is revenue while it is recorded: %s', (...row) => {
+  const [, change, revenue, beside] = row;
   const rooms = openWaitingRooms();
-  rooms.bill(SECOND, rooms.withRooms());
+  rooms.bill(SECOND, [...rooms.withRooms(), ...(beside ? [beside] : [])]);
   change(rooms);
   expect(getObjectFinance(rooms.db, rooms.site).billed).toBe(revenue);
 });
