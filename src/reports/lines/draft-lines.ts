@@ -16,6 +16,7 @@ import {
   droppedEdits,
   factLines,
   groupBy,
+  isAgreedSum,
   isFromEarlier,
   isUsedByWork,
   linesTakenOut,
@@ -161,10 +162,12 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     bills.reduce<LeftOut[]>((before, one) => {
       const {bill, lines} = one;
       const isAgreed = coveredByOwnLines(lines).includes('work');
-      const ownLines = agreedSums(lines);
+      // In a bill without rooms, a price for one may stand for any work.
+      const ownLinesFor = ({zone}: ReportLine) =>
+        zone ? agreedSums(lines) : lines.filter(isAgreedSum);
       const left = read(one)
         .filter(line => chargesOfRoom(inBills, line).length === 0)
-        .map(line => ({bill, line: asLeftOut(line), isAgreed, ownLines}));
+        .map(line => ({bill, line: asLeftOut(line), isAgreed, ownLines: ownLinesFor(line)}));
       return [...stillLeft(before, lines), ...left];
     }, []);
   const then = leftBy(({waiting}) => waiting);

@@ -155,6 +155,16 @@ it.each<[string, own: string[], isAllOut: boolean, [room: string, chargedBy?: st
   },
 );
 
+it('work that a bill without rooms leaves out is offered with the price for a room beside it', () => {
+  const {db, deps, site, first, sendFirst} = openWaitingRooms();
+  setReportSplitZones(db, first, false, deps);
+  const [whole] = factLines(workRows(db, site, FIRST, {zones: false}));
+  sendFirst([markAdjusted({...whole!, qty_billed: 66}), ownLine('Спальня под ключ')]);
+  const bill = {lines: [], markup: {work: 0, material: 0}};
+  const [offer] = waitingRooms(leftOutBefore(db, site, SECOND), bill);
+  expect(offer?.text).toMatch(/ 38\sм².*своей строкой выставлено: Спальня под ключ/);
+});
+
 it('a price for a whole room that had waited ends its waiting, and that of no other one', () => {
   const {db, site, bill, plastered} = openWaitingRooms();
   plastered(10, 'Ванная');
