@@ -172,11 +172,11 @@ export function givenInstead(
   {material_id, place, day}: Pick<Brought, 'material_id' | 'place' | 'day'>,
   isBooked = false,
 ): string | undefined {
-  const fromObject = isBooked ? sql`0` : sql`object_own_qty`;
+  const isGiven = isBooked ? undefined : sql`AND qty > customer_qty + object_own_qty`;
   const [first] = tx.values<[string]>(sql`
     SELECT coalesce(entered_at, created_at) FROM writeoffs
     WHERE material_id = ${material_id} AND object_id = ${place} AND deleted_at IS NULL
-      AND qty > customer_qty + ${fromObject} AND NOT elsewhere AND ${WORKED_ON} >= ${day}
+      AND NOT elsewhere AND ${WORKED_ON} >= ${day} ${isGiven}
     ORDER BY 1 LIMIT 1`);
   return first?.[0];
 }

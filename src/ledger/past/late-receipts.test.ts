@@ -584,6 +584,21 @@ test.each<[string, Record<'before' | 'since', (books: EditBooks) => unknown>, nu
   },
 );
 
+test('what the customer has brought late can be deleted after other work has used some of the same', () => {
+  const {db, deps, object, priced, work, buy, writeOff, later, cable, booked} = editBooks();
+  const site = object();
+  buy(20, 100);
+  later();
+  work(site, priced(site), {writeoffs: [{material_id: cable, qty: 4}]});
+  writeOff(7, object('Дача'));
+  const before = booked();
+  const brought = buy(5, 0, site, {is_customer_supplied: true});
+  expect(booked()).toMatchObject([{customer_qty: 4, cost: 0}, {cost: 700}]);
+  later();
+  deletePurchase(db, brought, deps);
+  expect(booked()).toEqual(before.map(use => ({...use, updated_at: expect.any(String) as string})));
+});
+
 test.each([true, false])(
   'the customer has brought under another name what was bought before: that name stays, %s',
   isKept => {
