@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {applyIncoming, mergedAverage, reusableShare, roundQty} from '#/domain';
+import {applyIncoming, mergedAverage, reusableShare, roundMoney, roundQty} from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {Brought, Entry, Movement, Place, Served, StockRecord, Used} from './records';
@@ -46,6 +46,12 @@ interface Lacking {
   /** What has come to the object since and made it good, as the record says. */
   said: PlaceQty;
   elsewhere: boolean;
+}
+
+/** When something came, and on which day it was bought or brought. */
+interface When {
+  at: string;
+  day?: string;
 }
 
 export const NOTHING: PlaceQty = {own: 0, customer: 0};
@@ -166,14 +172,15 @@ export class CardBooks {
    */
   private makeGood(record: StockRecord, isAsSaid: boolean): void {
     const {place, ...came} = comingTo(record);
-    const day = record.kind === 'brought' ? record.day : undefined;
-    if (place !== null) this.settle(place, came, isAsSaid, day);
+    const {at} = record;
+    const when = record.kind === 'brought' ? {at, day: record.day} : {at};
+    if (place !== null) this.settle(place, came, isAsSaid, when);
   }
 
-  private settle(place: Place, came: PlaceQty, isAsSaid: boolean, day?: string): void {
+  private settle(place: Place, came: PlaceQty, isAsSaid: boolean, when: When): void {
     // What he has brought was used first: the user's own wasn't there.
-    this.settlePart(place, 'customer', came.customer, isAsSaid, day);
-    this.settlePart(place, 'own', came.own, isAsSaid, day);
+    this.settlePart(place, 'customer', came.customer, isAsSaid, when);
+    this.settlePart(place, 'own', came.own, isAsSaid, when);
   }
 
   private settlePart(
@@ -181,7 +188,7 @@ export class CardBooks {
     part: keyof PlaceQty,
     came: Quantity,
     isAsSaid: boolean,
-    day?: string,
+    {at, day}: When,
   ): void {
     if (this.lacking.length === 0) return;
     let left = Math.min(came, this.freeAt(place)[part]);
@@ -207,9 +214,9 @@ export class CardBooks {
       use.fromWarehouse = roundQty(use.fromWarehouse - qty);
       const taken = this.taken.get(use.id)!;
       this.taken.set(use.id, {...taken, [part]: roundQty(taken[part] + qty)});
-      if (part === 'customer') this.forgo(use, qty);
       this.move({place, ...NOTHING, [part]: -qty});
-      if (!use.elsewhere) this.move({place: null, own: qty, customer: 0});
+      if (part === 'customer') this.forgo(use, qty, at);
+      else if (!use.elsewhere) this.move({place: null, own: qty, customer: 0});
     }
     this.lacking = this.lacking.filter(({fromWarehouse}) => fromWarehouse > 0);
   }
@@ -231,7 +238,7 @@ export class CardBooks {
     for (const [place, held] of other.held) add(this.held, place, held);
     this.count(other.total);
     // What one card lacked on an object may have lain there on the other.
-    for (const place of this.objects()) this.settle(place, this.at(place), false);
+    for (const place of this.objects()) this.settle(place, this.at(place), false, {at});
     for (const [object, share] of other.shares) this.share(object, share);
     const unserved = new Map([...this.unserved, ...other.unserved].map(use => [use.place, use]));
     this.unserved = [...unserved.values()].filter(({place}) => this.shares.get(place) === 0);
@@ -252,7 +259,10 @@ export class CardBooks {
 
   private price({part, qty, price, at}: Brought): void {
     this.bought = roundQty(this.bought + qty);
-    if (part !== 'own') return;
+    if (part === 'own') this.receive(qty, price, at);
+  }
+
+  private receive(qty: Quantity, price: Money, at: string): void {
     this.pay(qty, price, at);
     const own = this.average === null ? 0 : this.total.own;
     if (own <= 0) this.restarts++;
@@ -278,8 +288,8 @@ export class CardBooks {
     return roundQty(owed.reduce((sum, part) => sum + (part.cost === cost ? part.qty : 0), 0));
   }
 
-  /** So much of it was the customer's. */
-  private forgo({id, fromWarehouse}: Lacking, qty: Quantity): void {
+  /** So much of it was the customer's, and goes back to the warehouse. */
+  private forgo({id, fromWarehouse, elsewhere}: Lacking, qty: Quantity, at: string): void {
     const cost = this.costs.get(id)!;
     let left = qty;
     for (const part of this.uses) {
@@ -289,9 +299,14 @@ export class CardBooks {
       part.qty = roundQty(part.qty - forgone);
       left = roundQty(left - forgone);
     }
+    if (!elsewhere) this.move({place: null, own: roundQty(qty - left), customer: 0});
+    if (left <= 0) return;
     // What was paid for since has the price of them all.
-    const own = this.taken.get(id)!.own + fromWarehouse + left;
-    if (left > 0) cost.sum -= (cost.sum * left) / own;
+    const price = cost.sum / (this.taken.get(id)!.own + fromWarehouse + left);
+    cost.sum -= left * price;
+    if (elsewhere) return;
+    this.receive(left, roundMoney(price), at);
+    this.move({place: null, own: left, customer: 0});
   }
 
   /** Takes out what was used before it was there, the oldest first: that is what was used last. */

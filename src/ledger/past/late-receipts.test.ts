@@ -577,6 +577,7 @@ test.each<[string, Record<'before' | 'since', (books: EditBooks) => unknown>, nu
       [warehouse, 0],
     ]);
     expectPlacesMatchCards(db);
+    expectCostsMatchPurchases(db);
     later();
     deletePurchase(db, brought, deps);
     expect(booked()).toMatchObject([{customer_qty: 0, cost: 600}]);
