@@ -90,6 +90,7 @@ test.each<[string, before: Came, since: Came, source: string]>([
   ['nothing lay there before he brought it', [], [['customer', 30]], 'заказчика 12 м (0 ₽)'],
   ['nothing lay there before it was bought', [], [['own', 11]], 'с объекта 11 м · со склада 1 м'],
   ['the warehouse had some, but he has brought his that day', [['stock', 30]], [['customer', 30]], 'заказчика 12 м (0 ₽)'],
+  ['some was bought for that day, too', [['stock', 30]], [['own', 30]], 'с объекта 12 м'],
   ['his lay there', [['customer', 11], ['own', 20]], [], 'заказчика 11 м (0 ₽) · с объекта 1 м'],
 ])('corrected work says where its material will have come from: %s', (_, before, since, source) => {
   const {db, deps, object, priced, work, cable, later, buy} = editBooks();

@@ -98,7 +98,11 @@ export function takenThen(
   const lay = placesBefore(db, material_id, at);
   const {own = 0, customer = 0} = lay.get(objectId) ?? {};
   const first = allocateWriteoff({objectOwn: own, objectCustomer: customer}, qty);
-  const lacking = roundQty(first.warehouse - Math.max(0, lay.get(null)?.own ?? 0));
+  const warehouse = Math.max(0, lay.get(null)?.own ?? 0);
+  // What came later may have been there by the day of the work, and spared the warehouse.
+  const isServedSince = before.customer + before.objectOwn > first.customer + first.objectOwn;
+  const given = isServedSince ? Math.min(warehouse, before.warehouse) : warehouse;
+  const lacking = roundQty(first.warehouse - given);
   if (lacking <= 0) return first;
   const now = objectPlaceStock(db, material_id, objectId);
   const objectCustomer = now.objectCustomer + before.customer - first.customer;
