@@ -157,17 +157,23 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       return {bill, lines, taken, waiting: inWaitingRooms(taken, lines, used), used};
     });
   type Bill = (typeof bills)[number];
-  const inBills = bills.flatMap(({lines}) => lines);
   const leftBy = (read: (bill: Bill) => ReportLine[]) =>
-    bills.reduce<LeftOut[]>((before, one) => {
+    bills.reduce<LeftOut[]>((before, one, at) => {
       const {bill, lines} = one;
-      const isAgreed = coveredByOwnLines(lines).includes('work');
+      const isForAll = coveredByOwnLines(lines).includes('work');
+      // A price for the room that was billed before its work may have been for another stage: only the user knows.
+      const [earlier, since] = [bills.slice(0, at), bills.slice(at)].map(some =>
+        some.flatMap(own => own.lines),
+      );
       // In a bill without rooms, a price for one may stand for any work.
       const ownLinesFor = ({zone}: ReportLine) =>
         zone ? agreedSums(lines) : lines.filter(isAgreedSum);
       const left = read(one)
-        .filter(line => chargesOfRoom(inBills, line).length === 0)
-        .map(line => ({bill, line: asLeftOut(line), isAgreed, ownLines: ownLinesFor(line)}));
+        .filter(line => chargesOfRoom(since!, line).length === 0)
+        .map(line => {
+          const isAgreed = isForAll || chargesOfRoom(earlier!, line).length > 0;
+          return {bill, line: asLeftOut(line), isAgreed, ownLines: ownLinesFor(line)};
+        });
       return [...stillLeft(before, lines), ...left];
     }, []);
   const then = leftBy(({waiting}) => waiting);

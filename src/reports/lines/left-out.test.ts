@@ -165,6 +165,20 @@ it('work that a bill without rooms leaves out is offered with the price for a ro
   expect(offer?.text).toMatch(/ 38\sм².*своей строкой выставлено: Спальня под ключ/);
 });
 
+it('work that was left out after its room had been charged is offered by no bill, and asked about at the end', () => {
+  const {db, site, sendFirst, bill, plastered} = openWaitingRooms();
+  const out = startLines(db, site, FIRST).map(line => markAdjusted({...line, qty_billed: 0}));
+  sendFirst([...out, ownLine('Кабинет под ключ')]);
+  plastered(10, 'Кабинет');
+  const extra = startLines(db, site, SECOND).filter(({qty_fact}) => qty_fact > 0);
+  bill(
+    SECOND,
+    extra.map(line => markAdjusted({...line, qty_billed: 0})),
+  );
+  const left = leftOutBefore(db, site, THIRD).filter(({line}) => line.zone === 'Кабинет');
+  expect(left.map(({line, isAgreed}) => [line.qty_billed, isAgreed])).toEqual([[10, true]]);
+});
+
 it('a price for a whole room that had waited ends its waiting, and that of no other one', () => {
   const {db, site, bill, plastered} = openWaitingRooms();
   plastered(10, 'Ванная');
