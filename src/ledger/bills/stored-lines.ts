@@ -45,8 +45,9 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
     .where(isLiveLineOf(reportId))
     .orderBy(asc(storageOrder(reportLines)))
     .all();
-  const isFromElsewhere = rows.some(({line}) => line.kind !== 'material' && line.zone === null);
-  const zoneOf = isFromElsewhere && zonesByIds(db, {id: reportId, object_id: rows[0]!.object_id});
+  const [first] = rows;
+  const isFromElsewhere = rows.every(({line}) => line.zone === null);
+  const zoneOf = first && isFromElsewhere && zonesByIds(db, {...first, id: reportId});
   return rows.map(({line, source_id, name, unit, retired_at, is_tool}) => {
     const zone = customerZone(line.zone) ?? (zoneOf && zoneOf(line.id));
     return {

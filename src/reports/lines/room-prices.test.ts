@@ -81,6 +81,13 @@ test('of the paint of two rooms, that of the one which was billed is gone', () =
   ]);
 });
 
+test('paint that another device has billed by itself is that of its room', () => {
+  const {db, left, charge, offered} = openPricedBedroom();
+  charge(left().filter(({kind, zone}) => kind === 'material' && zone === 'Кабинет'));
+  db.update(reportLines).set({zone: null}).run();
+  expect(offered().filter(([, name]) => name === 'Краска')).toEqual([['Спальня', 'Краска', 12]]);
+});
+
 test('a room that was charged at one price since is no silent part of the bill that had left it out', () => {
   const {lines, charge, others} = openPricedBedroom();
   const switchedOn = lines.map(line => ({...line, qty_billed: line.qty_fact}));
