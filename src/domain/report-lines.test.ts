@@ -209,6 +209,8 @@ test.each([
   ['Детская и спальня', undefined],
   ['Кабинет 2 целиком', 'Кабинет 2'],
   ['Доставка', undefined],
+  ['Вынос мусора из спальни', undefined],
+  ['Дверь в детскую', undefined],
 ])('«%s» plainly means the room %s', (name, room) => {
   const rooms = ['Большая комната', 'Маленькая комната', 'Спальня', 'Детская'];
   expect(roomNamed(name, [...rooms, 'Кабинет 1', 'Кабинет 2'])).toBe(room);

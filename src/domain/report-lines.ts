@@ -275,10 +275,14 @@ export const roomsOf = (lines: readonly LineInRoom[]): string[] =>
 export const roomSpelt = (typed: string, rooms: readonly string[]): string | undefined =>
   zoneTitles([...rooms, typed].map(zone => ({zone}))).get(roomKey(typed) ?? '');
 
-/** The room that the name of an own line plainly means: «Спальня под ключ», «За ремонт маленькой комнаты». */
+/**
+ * The room that the name of an own line plainly means: «Спальня под ключ», «За ремонт маленькой комнаты». «Вынос мусора
+ * из спальни» only says where.
+ */
 export function roomNamed(name: string, rooms: readonly string[]): string | undefined {
+  const [meant = ''] = name.split(/(?<!\p{L})(?:из|во?|на|для)\s/iu);
   const hasNumbers = (room: string) => (room.match(/\d+/g) ?? []).every(no => name.includes(no));
-  const scored = rooms.map(room => ({room, score: hasNumbers(room) ? nameScore(name, room) : 0}));
+  const scored = rooms.map(room => ({room, score: hasNumbers(room) ? nameScore(meant, room) : 0}));
   const most = Math.max(1, ...scored.map(({score}) => score));
   const [named, ...others] = scored.filter(({score}) => score === most);
   return others.length === 0 ? named?.room : undefined;
