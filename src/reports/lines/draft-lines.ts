@@ -229,7 +229,7 @@ function ofRecords(
   const used = isSent && isLeftOut ? usedByRecords(db, objectId, period) : [];
   const carried = isSent
     ? withoutLateMaterial(withoutCovered(laidOver, stored, edited([])), before, used)
-    : laidOver;
+    : withoutCharged(db, objectId, period, laidOver, before);
   const includeMaterials = billsUsedMaterial(stored);
   return {
     lines: carried,
@@ -237,6 +237,33 @@ function ofRecords(
     dropped: droppedEdits(before, linesToStore(carried, includeMaterials)),
     includeMaterials,
   };
+}
+
+/** What a later bill has charged, as one that is deleted by now had left it out, begins switched off. */
+function withoutCharged(
+  db: Database,
+  objectId: string,
+  {from}: Period,
+  lines: ReportLine[],
+  known: readonly ReportLine[],
+): ReportLine[] {
+  const subjects = new Set(known.map(line => line.source_id));
+  const fresh = lines.filter(line => !subjects.has(line.source_id));
+  if (fresh.length === 0) return lines;
+  const charged = billsInForce(db, objectId)
+    .filter(bill => bill.from > from)
+    .flatMap(bill => {
+      const charges = linesInRooms(db, objectId, bill).filter(isFromEarlier);
+      if (charges.length === 0) return [];
+      const {by} = chargedOf(linesOf(leftOut(db, objectId, bill).now), charges);
+      return charges.filter(charge => !by.has(charge));
+    });
+  const {rest} = chargedOf(fresh, charged);
+  const left = new Map(fresh.map((line, i) => [line, rest[i]!]));
+  return lines.map(line => {
+    const qty_billed = left.get(line);
+    return qty_billed === undefined ? line : markAdjusted({...line, qty_billed});
+  });
 }
 
 /** What the user's own lines stand for stays out of the bill, also what was entered late, unless he has brought it in. */

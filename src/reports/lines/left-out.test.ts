@@ -19,7 +19,12 @@ import {setObjectMarkup} from '#/ledger/bills/markup';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {billedAtOldPrice, workAtOldPrice} from '#/ledger/output/recorded-price';
-import {createReport, liveReport, setReportSplitZones} from '#/reports/records/records';
+import {
+  createReport,
+  deleteDraft,
+  liveReport,
+  setReportSplitZones,
+} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
@@ -343,6 +348,27 @@ it('a bill keeps the rooms of an earlier one that was taken back until that goes
   const all = startLines(db, site, FIRST).map(line => ({...line, qty_billed: line.qty_fact}));
   sendFirst(all);
   expect(now()).toBe(13_300_00);
+});
+
+it('a new bill of days whose first one was deleted begins without the rooms that a later one has charged', () => {
+  const {db, deps, site, bill, first, withRooms, plastered} = openWaitingRooms();
+  plastered(10, 'Спальня');
+  const second = bill(SECOND, withRooms());
+  withdrawReport(db, first, deps);
+  deleteDraft(db, first, deps);
+  const billed = (days: Period) =>
+    startLines(db, site, days).map(({zone, qty_billed}) => [zone, qty_billed]);
+  expect(billed(FIRST).sort()).toEqual([['Зал', 30], ['Кабинет', 0], ['Спальня', 0]]); // prettier-ignore
+  bill(FIRST);
+  expect(changedReports(db, site)).toEqual([]);
+  expect(billedAnew(db, liveReport(db, second))).toBe(63_700_00);
+});
+
+it('a bill of forgotten days begins with all of them, whatever was charged of another', () => {
+  const {db, site, bill, left, plastered} = openWaitingRooms();
+  plastered(10, 'Спальня');
+  bill(THIRD, left(THIRD));
+  expect(startLines(db, site, SECOND).map(line => line.qty_billed)).toEqual([38, 10]);
 });
 
 it('more than was left out, as typed, comes down to a lower measure at once', () => {

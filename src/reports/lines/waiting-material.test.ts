@@ -3,8 +3,8 @@ import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, reportTotals, summedQty} from '#/domain';
 import {workTypes} from '#/ledger/output/norm-material';
 import {upsertNorm} from '#/ledger/prices/norms';
-import {createReport} from '#/reports/records/records';
-import {sendReport} from '#/reports/sending/sent-reports';
+import {createReport, deleteDraft} from '#/reports/records/records';
+import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {changedReports} from './report-changes';
@@ -71,6 +71,7 @@ test.each<
   const send = (period: Period, lines: readonly ReportLine[]) => {
     const id = createReport(db, site, () => [...lines], deps, period);
     sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+    return id;
   };
   const ofMaterial = (lines: readonly ReportLine[]) =>
     lines.filter(({kind}) => kind === 'material').map(line => line.qty_billed);
@@ -88,7 +89,7 @@ test.each<
   // What a price includes is offered by no later bill.
   const sent = materialInPrices({lines: first, includeMaterials: true}, used)?.lines ?? first;
   expect(ofMaterial(sent)).toEqual(charged === PRICE_OF_ROOM ? [0, 0] : billed);
-  send(FIRST, sent);
+  const id = send(FIRST, sent);
   const left = leftOutBefore(db, site, SECOND).map(({line}) => line);
   const litres = left.flatMap(({kind, name, qty_billed}) =>
     kind === 'material' ? [[name, qty_billed] as const] : [],
@@ -96,6 +97,10 @@ test.each<
   expect([...summedQty(litres).values()]).toEqual(next);
   send(SECOND, left);
   expect(leftOutBefore(db, site, THIRD)).toEqual([]);
+  // Once the first bill is deleted, another one of its days leaves out what the second has charged.
+  withdrawReport(db, id, deps);
+  deleteDraft(db, id, deps);
+  expect(ofMaterial(startLines(db, site, FIRST))).toEqual(billed);
 });
 
 it.each([false, true])(
