@@ -265,11 +265,12 @@ export const chargesOfRoom = <Line extends LineInRoom>(
 export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
   bill.filter(line => !line.zone && isAgreedSum(line));
 
-/** The rooms in which a bill has work, for one of which an own line may be. */
-export const roomsOf = (lines: readonly LineInRoom[]): string[] =>
-  [...zoneTitles(lines.filter(({kind}) => kind !== 'extra')).values()].filter(
-    zone => zone !== NO_ZONE,
-  );
+/** The rooms for one of which an own line may be: first those in which its bill has work, then others of the object. */
+export function roomsOf(lines: readonly LineInRoom[], others: readonly string[]): string[] {
+  const worked = lines.filter(({kind}) => kind !== 'extra');
+  const titles = zoneTitles([...worked, ...others.map(zone => ({zone}))]);
+  return [...titles.values()].filter(zone => zone !== NO_ZONE);
+}
 
 /** A typed room as it heads a part of the bill, which may have work there. */
 export const roomSpelt = (typed: string, rooms: readonly string[]): string | undefined =>
@@ -282,7 +283,10 @@ export const roomSpelt = (typed: string, rooms: readonly string[]): string | und
 export function roomNamed(name: string, rooms: readonly string[]): string | undefined {
   const [meant = ''] = name.split(/(?<!\p{L})(?:из|во?|на|для)\s/iu);
   const hasNumbers = (room: string) => (room.match(/\d+/g) ?? []).every(no => name.includes(no));
-  const scored = rooms.map(room => ({room, score: hasNumbers(room) ? nameScore(meant, room) : 0}));
+  // «Спальня под ключ» is «Спальня» rather than «Спальня родителей».
+  const isWhole = (room: string) => nameScore(room, meant) === nameScore(room, room);
+  const scoreOf = (room: string) => nameScore(meant, room) + (isWhole(room) ? 0.5 : 0);
+  const scored = rooms.map(room => ({room, score: hasNumbers(room) ? scoreOf(room) : 0}));
   const most = Math.max(1, ...scored.map(({score}) => score));
   const [named, ...others] = scored.filter(({score}) => score === most);
   return others.length === 0 ? named?.room : undefined;

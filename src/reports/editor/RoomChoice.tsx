@@ -11,6 +11,8 @@ type RoomChoiceProps = {
   onChange: (room: string | null) => void;
 };
 
+/** The others are found by their typed names. */
+const SHOWN = 12;
 const NONE = '';
 /** No room has a blank key. */
 const OTHER = ' ';
@@ -19,6 +21,7 @@ const OTHER = ' ';
 export function RoomChoice({rooms, value, onChange}: RoomChoiceProps) {
   const [typed, setTyped] = useState<string>();
   const chosen = rooms.find(room => roomKey(room) === roomKey(value));
+  const offered = rooms.filter((room, i) => i < SHOWN || room === chosen);
   const other = typed ?? (chosen ? undefined : value);
   const type = (name: string) => {
     setTyped(name);
@@ -35,7 +38,7 @@ export function RoomChoice({rooms, value, onChange}: RoomChoiceProps) {
         label="За комнату целиком"
         options={[
           {value: NONE, label: 'нет'},
-          ...rooms.map(room => ({value: roomKey(room)!, label: room})),
+          ...offered.map(room => ({value: roomKey(room)!, label: room})),
           {value: OTHER, label: 'другая'},
         ]}
         value={other === undefined ? (roomKey(chosen) ?? NONE) : OTHER}

@@ -1,13 +1,13 @@
 import {expect, test} from 'vitest';
 import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
-import {extraLine, inRoom, markAdjusted} from '#/domain';
+import {extraLine, inRoom, markAdjusted, roomsOf} from '#/domain';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
-import {chargedTwice, pricesOfRooms} from './room-prices';
+import {chargedTwice, pricesOfRooms, roomsOfObject} from './room-prices';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -34,7 +34,7 @@ function openPricedBedroom() {
   const first = send(FIRST, lines);
   const price = inRoom(extraLine('Спальня под ключ', 'усл', 1, 50_000_00), 'Спальня');
   return {
-    ...{db, deps, first, lines},
+    ...{db, deps, site, first, lines},
     charge: (lines = [price]) => send(SECOND, lines),
     left: () => leftOutBefore(db, site, SECOND).map(({line}) => line),
     rename: () => {
@@ -97,4 +97,11 @@ test('a room that was charged at one price since is no silent part of the bill t
   expect(chargedTwice(switchedOn, others())).toEqual([
     expect.stringContaining('«Спальня под ключ» в отчёте за 06.04.2026 - 10.04.2026'),
   ]);
+});
+
+test('an own line can be for each room of the object, first for those of its bill', () => {
+  const {db, site, lines, charge} = openPricedBedroom();
+  charge([inRoom(extraLine('Балкон, половина сейчас', 'усл', 1, 15_000_00), 'Балкон')]);
+  const ofBill = lines.filter(({zone}) => zone === 'Спальня');
+  expect(roomsOf(ofBill, roomsOfObject(db, site))).toEqual(['Спальня', 'Кабинет', 'Зал', 'Балкон']);
 });

@@ -3,6 +3,7 @@ import type {ReportLine} from '#/domain';
 import {chargesOfRoom, formatPeriod, isRoomPrice} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
+import {roomsOn} from '#/ledger/output/same-room';
 import type {SentPeriod} from '#/reports/records/records';
 
 /** What a sent bill charges by the user's own lines for whole rooms. */
@@ -11,8 +12,8 @@ export interface RoomPrices {
   lines: readonly ReportLine[];
 }
 
-/** Those of the other bills of the object. */
-export const pricesOfRooms = (db: Database, objectId: string, reportId: string): RoomPrices[] =>
+/** Those of the bills of the object, but for this one. */
+export const pricesOfRooms = (db: Database, objectId: string, reportId?: string): RoomPrices[] =>
   billsInForce(db, objectId)
     .filter(({id}) => id !== reportId)
     .map(bill => {
@@ -20,6 +21,12 @@ export const pricesOfRooms = (db: Database, objectId: string, reportId: string):
       return {bill, lines: lines.filter(isRoomPrice)};
     })
     .filter(({lines}) => lines.length > 0);
+
+/** The rooms of the object: of its work, the latest first, and those that were charged before any. */
+export const roomsOfObject = (db: Database, objectId: string): string[] => [
+  ...roomsOn(db, objectId).values(),
+  ...pricesOfRooms(db, objectId).flatMap(({lines}) => lines.flatMap(({zone}) => zone ?? [])),
+];
 
 /** The customer would pay for a room at its price, and for its work as well. */
 export function chargedTwice(bill: readonly ReportLine[], others: readonly RoomPrices[]): string[] {

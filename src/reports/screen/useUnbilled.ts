@@ -18,6 +18,7 @@ import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
+import {roomsOfObject} from '#/reports/lines/room-prices';
 import {materialInPrices, usedByRecords, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import type {ReportDesk} from '#/reports/session/task-runner';
@@ -140,6 +141,6 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
       onPress: () => desk.tell({type: 'linesEdited', lines: agreed.lines}),
     });
   }
-  const rooms = roomsOf([...lines, ...leftBefore.map(({line}) => line)]);
+  const rooms = roomsOf(lines, useOfDays(roomsOfObject, {objectId, period}, {still: true}));
   return {unbilled, priceSheet, rooms};
 }
