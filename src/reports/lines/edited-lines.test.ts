@@ -16,3 +16,17 @@ it('names used material that the customer doesn’t pay, and what is left to the
   expect(warned(true, 1)).toContain('убрано на 100');
   expect(warned(false, 0)).toContain('(2 поз., 150');
 });
+
+it('promises no work of a room that an earlier bill has charged at one price', () => {
+  const facts = ['Зал', 'Спальня'].map(zone => ({
+    name: 'Дверь',
+    unit: 'шт',
+    qty: 1,
+    price: 1,
+    zone,
+  }));
+  const [hall, bedroom] = factLines(facts).map(withUid);
+  const lines = [hall!, markAdjusted({...bedroom!, qty_billed: 0})];
+  const [warning] = billWarnings({lines, markup: {work: 0, material: 0}, includeMaterials: true});
+  expect(warning).toContain('и комната не выставлена одной ценой');
+});

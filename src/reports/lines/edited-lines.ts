@@ -4,7 +4,6 @@ import {
   chargedWithoutRecords,
   coveredByOwnLines,
   formatRub,
-  isRoomPrice,
   isUsedByWork,
   lineAmount,
   linesToStore,
@@ -72,14 +71,14 @@ function materialWarning({lines, includeMaterials}: ReportEditState): string | n
 export function leftOutWarning(state: ReportEditState): string | null {
   const taken = sumTakenOut(billedLines(state));
   if (taken === 0) return null;
+  const hasRooms = state.lines.some(({zone}) => zone);
   const ofOneRoom =
-    state.lines.some(({zone}) => zone) && agreedSums(state.lines).length > 0
+    hasRooms && agreedSums(state.lines).length > 0
       ? ' Если она только за одну комнату, выберите в ней эту комнату: остальное предложит новый отчёт.'
       : '';
-  const hasRoomPrice = state.lines.some(isRoomPrice);
   const way = coveredByOwnLines(state.lines).includes('work')
     ? `Если ваша строка этого не заменяет, верните убранное.${ofOneRoom}`
-    : `Новый отчёт предложит добавить убранное, если его нет в других${hasRoomPrice ? ' и оно не входит в цену комнаты' : ''}.`;
+    : `Новый отчёт предложит добавить убранное, если его нет в других${hasRooms ? ' и комната не выставлена одной ценой' : ''}.`;
   return `Из отчёта убрано на ${formatRub(taken)}. ${way}`;
 }
 
