@@ -81,13 +81,16 @@ test.each<
   );
   if (charged) typed.push(charged);
   const used = usedByRecords(db, site, FIRST);
-  const without = (lines: ReportLine[]) =>
-    waitingMaterial({lines, includeMaterials: true}, used)?.lines;
-  const first = without(typed) ?? typed;
+  const waitingIn = (lines: ReportLine[]) => waitingMaterial({lines, includeMaterials: true}, used);
+  const waiting = waitingIn(typed);
+  const first = waiting?.lines ?? typed;
   expect(ofMaterial(first)).toEqual(billed);
-  expect(without(first)).toBeUndefined();
+  expect(waitingIn(first)).toBeNull();
   // What a price includes is offered by no later bill.
-  const sent = materialInPrices({lines: first, includeMaterials: true}, used)?.lines ?? first;
+  const inPrice = materialInPrices({lines: first, includeMaterials: true}, used);
+  const sent = inPrice?.lines ?? first;
+  // One offer follows the other, and is no repetition.
+  if (waiting) expect(inPrice?.text.split(':')[0]).not.toBe(waiting.text.split(':')[0]);
   expect(ofMaterial(sent)).toEqual(charged === PRICE_OF_ROOM ? [0, 0] : billed);
   const id = send(FIRST, sent);
   const left = leftOutBefore(db, site, SECOND).map(({line}) => line);

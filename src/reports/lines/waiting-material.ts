@@ -135,6 +135,7 @@ function withMaterialOf<Line extends ReportLine>(
   works: readonly ReportLine[],
   {lines, includeMaterials}: Bill<Line>,
   used: readonly Used[],
+  textOn: (named: string) => string,
 ): {text: string; lines: Line[]} | null {
   const isWorkBilled = lines.some(
     line => isRoomPrice(line) || (line.kind === 'work' && line.qty_billed > 0),
@@ -146,11 +147,7 @@ function withMaterialOf<Line extends ReportLine>(
     const rest = restOf(line);
     return rest < line.qty_fact ? Math.min(rest, line.qty_billed) : line.qty_billed;
   });
-  if (!without.named) return null;
-  return {
-    lines: without.lines,
-    text: `Материал убранных работ остался в отчёте: ${without.named}. Если он тоже подождёт или входит в цену комнаты, уберите его.`,
-  };
+  return without.named ? {lines: without.lines, text: textOn(without.named)} : null;
 }
 
 /**
@@ -158,13 +155,26 @@ function withMaterialOf<Line extends ReportLine>(
  * waits, also where its price is still to come. The next bill offers both.
  */
 export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) =>
-  withMaterialOf(chargedWork(bill.lines), bill, used);
+  withMaterialOf(
+    chargedWork(bill.lines),
+    bill,
+    used,
+    named =>
+      `Материал убранных работ остался в отчёте: ${named}. Если он тоже подождёт или уже выставлен, уберите его.`,
+  );
 
 /** Also that of rooms which the bill charges at one price. What waits goes first: the next bill takes it for what is out. */
 export const materialInPrices = <Line extends ReportLine>(
   bill: Bill<Line>,
   used: readonly Used[],
-) => withMaterialOf(billedWork(bill.lines), bill, used);
+) =>
+  withMaterialOf(
+    billedWork(bill.lines),
+    bill,
+    used,
+    named =>
+      `Материал комнат, выставленных одной ценой, остался в отчёте: ${named}. Если он входит в цену, уберите его.`,
+  );
 
 /** Brings back the material that had gone with work which the bill charges again; other quantities stay as typed. */
 export function withReturnedMaterial<Line extends ReportLine>(
