@@ -1,9 +1,9 @@
-import {and, between, eq, isNull, sql} from 'drizzle-orm';
+import {and, between, eq, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
-import type {CashCategory, Money} from '#/domain';
+import type {CashCategory, Money, Period} from '#/domain';
 import {aboutSum, isAboutSum} from '#/domain';
 import {purchasesWithLines} from '#/ledger/buying/booked-before';
 import {boughtMaterials} from '#/ledger/buying/same-purchase';
@@ -31,6 +31,8 @@ interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
   day: string;
   /** So many before or after it. */
   days: number;
+  /** In which a customer's payment may stand that was put off: mostly under the day of its entry. */
+  later: Period;
   /** He says that the sum was wrong. */
   isWrong: boolean;
 }
@@ -43,7 +45,7 @@ export const spentOrBought = (db: Database, sought: Sought): Entered[] => [
 
 export function paymentsOf(
   db: Database,
-  {sum = null, is_expense = false, day, days, isWrong}: Sought,
+  {sum = null, is_expense = false, day, days, later, isWrong}: Sought,
 ): Entered[] {
   if (sum === null) return [];
   const {id, op_date: date, amount, object_id, category, purchase_id, note} = cashOps;
@@ -53,7 +55,8 @@ export function paymentsOf(
   const isRounded = !is_expense && sum >= 10 * THOUSAND && sum % THOUSAND === 0;
   const isMeant = and(
     between(amount, least, isRounded ? Math.max(most, sum + THOUSAND - 1) : most),
-    isNearDay(date, day, days),
+    // Helpers get the same sum day by day.
+    or(isNearDay(date, day, days), is_expense ? undefined : between(date, later.from, later.to)),
     eq(kind, is_expense ? 'out' : 'in'),
     // What was paid in a shop stands there with its purchase, which is corrected itself.
     isWrong ? isNull(purchase_id) : undefined,

@@ -169,6 +169,31 @@ test('a payment is looked for on the day that he names, and entered there', () =
   ]);
 });
 
+test.each<[string, string, Partial<ToldSum>, boolean]>([
+  ['on the next day', '2026-03-11', {}, true],
+  ['days later, and corrected since', '2026-03-13', {sum: 25_000_00, was_sum: 20_000_00}, true],
+  ['as another one that he has told of', '2026-03-13', {sum: 20_000_00}, false],
+  ['months later', '2026-06-10', {}, false],
+])('a payment that was put off is known where it was entered %s', (_, op_date, later, isKnown) => {
+  const {db, deps, object} = openBooks();
+  const [objectId, other] = ['Олег', 'Марина'].map(customer_name => object('', {customer_name}));
+  const payment = {kind: 'in', category: 'customer_payment', op_date} as const;
+  deps.at(`${op_date}T17:00:00.000Z`);
+  const pay = (object_id = objectId, {sum = 20_000_00, words}: Partial<ToldSum> = {}) =>
+    createCashOp(db, {...payment, object_id, amount: sum!, note: words}, deps);
+  pay(other);
+  const told = {words: 'Олег дал двадцать', sum: 20_000_00};
+  const known = () =>
+    toldMoney(db, answered({paid: [told]}), 'paid', {day: DAY, objectId: objectId!}, {})[0]!;
+  expect(known().entered).toBeUndefined();
+  const since = {...later, words: 'Олег дал, говорю'};
+  const context = {kind: 'voice_output', object_id: objectId!, ctx: {}} as const;
+  const paid = later.sum ? [since] : [];
+  addReadJob(db, {created_at: deps.now()}, context, answered({paid}), deps);
+  const id = pay(objectId, later.sum ? since : {});
+  expect(known().entered?.id).toBe(isKnown ? id : undefined);
+});
+
 test('a payment is corrected until it stands there as it was right', () => {
   const {db, deps, object} = openBooks();
   const house = object();

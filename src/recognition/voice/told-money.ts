@@ -232,6 +232,10 @@ export function toldMoney(
   // Two coils for two customers cost the same.
   const toldBesides = (one: ToldSum) =>
     said.map(({words}) => words).filter(words => words !== one.words);
+  const later = {from: dayFrom(day, 1), to: dayFrom(day, CORRECTED_WITHIN)};
+  // Who gives as much again has paid twice.
+  const isToldAnew = ({date, note}: Entered) =>
+    date > day && paidSince(db, later.from).some(({words}) => note?.includes(words));
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
@@ -246,14 +250,14 @@ export function toldMoney(
       const isSpent = told === 'bought' || one.is_expense;
       return isSpent
         ? !isMisplaced(found) && isSpentOn(one, spentOn(db, found))
-        : isPaidBy(db, one, objectId, sites, found.object_id);
+        : isPaidBy(db, one, objectId, sites, found.object_id) && (isWrong || !isToldAnew(found));
     };
     // Others pay the same round sum, and his own may not be in the books yet.
     const mayBeWrong = (found: Entered) =>
       told === 'bought' || (one.is_expense && apart(found) <= DAY_MS);
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const [first] = daysOf(one)
-      .flatMap(at => read(db, {...one, day: at, days, isWrong}))
+      .flatMap(at => read(db, {...one, day: at, days, later, isWrong}))
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .filter(found => !isElsewhere(one, found))
       .filter(found => !toldBesides(one).some(words => words === wordsOf(db, found)))
