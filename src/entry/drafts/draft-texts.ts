@@ -12,6 +12,7 @@ export function draftTitle({objectName, kind, label}: OutputDraftEntry): string 
 }
 
 export function draftContent(draft: OutputDraftEntry): string {
+  if (draft.left) return draft.left;
   const isHeard = draft.kind === 'voice' && !draft.started;
   // Of a telling of several days only that tells one from another.
   const isEarlier = draft.kind === 'voice' && draft.day && draft.day !== localDay(draft.at);

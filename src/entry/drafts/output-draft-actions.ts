@@ -29,6 +29,7 @@ export function useDiscardOutputDraft(): (draft: OutputDraftEntry) => void {
       if (attempt(() => discardOutputDraft(db, draft, seedDeps))) refreshQueueCounts();
     };
     const {title, loss, answer} = QUESTIONS[draft.kind];
-    askBeforeLoss(title, `${draftTitle(draft)}\n\n${loss}`, answer, discard);
+    const text = draft.left ? `${draft.left}. Вернуть запись можно из корзины.` : loss;
+    askBeforeLoss(title, `${draftTitle(draft)}\n\n${text}`, answer, discard);
   };
 }

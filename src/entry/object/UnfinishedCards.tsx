@@ -73,12 +73,14 @@ function ChangedReport({change, onOpen}: ChangedReportProps) {
   );
 }
 
-function draftTitle({kind, label, total}: OutputDraftEntry): string {
+function draftTitle({kind, label, total, left}: OutputDraftEntry): string {
+  if (left) return left;
   const sum = total === null ? [] : [formatRub(total)];
   return ['Черновик выработки', DRAFT_KIND_LABEL[kind], label, ...sum].join(' · ');
 }
 
 function draftNote(draft: OutputDraftEntry): string {
+  if (draft.left) return 'Работы уже проведены - нажмите, чтобы внести.';
   if (draft.kind === 'manual') return 'Не проведён - нажмите, чтобы продолжить.';
   return draft.started
     ? 'Вы начали проверять и вышли - нажмите, чтобы продолжить и провести.'

@@ -48,6 +48,8 @@ interface DraftOfObject extends DraftSummary {
   label: string;
   /** On which the work was done; null where what was typed is no date. */
   day: string | null;
+  /** Names the payments that are to be entered, once only they are. */
+  left?: string;
 }
 
 export type OutputDraftEntry =
@@ -184,6 +186,7 @@ export function outputDraftPool(
       ...placed(object, job.created_at),
       ...(context.unknown_site && {objectName: inQuotes(context.unknown_site)}),
       day: dictatedDay(job),
+      left: leftToEnter(job),
       ...voiceDraftSummary(db, chosen.id, job),
       jobId: job.id,
       started: job.draft_json !== null,
@@ -201,6 +204,13 @@ function dictatedDay(job: Job): string {
   const heard = jobResult(job);
   const named = isRecord(heard) && isText(heard.work_date) ? heard.work_date : null;
   return namedDay(named, capturedOn(job));
+}
+
+function leftToEnter(job: Job): string | undefined {
+  const form = storedJson(job.draft_json);
+  const told = listOf(isRecord(form) && form.paidLater).filter(isText);
+  if (told.length === 0) return undefined;
+  return `Осталось внести: ${told.map(words => inQuotes(words)).join(', ')}`;
 }
 
 function placed(object: {id: string; name: string}, at: string) {

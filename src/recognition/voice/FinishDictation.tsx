@@ -106,7 +106,7 @@ export function FinishDictation({
   const left = told.filter(one => !isSettled(one) && !answered.includes(one.key));
   const isEntered = left.length === 0 && hasUnbooked(draft);
   const latest = useLatest({goOn, isEntered, askToPost: () => askToPost()});
-  const isPaidLater = useRef(false);
+  const paidLater = useRef<readonly string[]>([]);
   /** He pressed the button, and went to enter what it asked for. */
   const isPosting = useRef(false);
   const [visits, setVisits] = useState(0);
@@ -124,7 +124,7 @@ export function FinishDictation({
     postDictation(
       tx,
       dictation,
-      {...said, isPaidLater: isPaidLater.current},
+      {...said, paidLater: paidLater.current},
       workDate,
       seedDeps,
       taken,
@@ -173,7 +173,7 @@ export function FinishDictation({
   // Of a payment and a purchase, one may be in the books already.
   const askAboutMoney = ([first, ...others] = left): void => {
     if (!first) return askAboutPrices();
-    const {key, own, correct, button, text, putOff} = first;
+    const {key, words, own, correct, button, text, putOff} = first;
     const settled = (text: string, settle: () => void) => {
       const onPress = () => {
         if (!attempt(settle)) return;
@@ -182,7 +182,7 @@ export function FinishDictation({
       };
       return {text, onPress};
     };
-    const wait = () => (isPaidLater.current = true);
+    const wait = () => (paidLater.current = [...paidLater.current, words]);
     const later = settled('Внесу позже', putOff ?? wait);
     const proceed = settled('Уже внесено', () => own && discardJob(db, own.id, seedDeps));
     const ways = (correct ? [correct, button] : [button]).map(({onPress, ...way}) => ({
@@ -225,9 +225,10 @@ export function FinishDictation({
     ...told.flatMap(({words, isEntered}) => (words && !isEntered ? inQuotes(words) : [])),
     ...included(draft.buys).map(({name}) => `купить «${name}»`),
   ].join('; ');
-  const discarded = next
-    ? `Не будет проведено только это: ${going}. Остальное, что вы рассказали, останется.`
-    : 'Выработка не будет проведена.';
+  const discarded =
+    next || draft.paidLater?.length
+      ? `Не будет проведено только это: ${going}. Остальное, что вы рассказали, останется.`
+      : 'Выработка не будет проведена.';
   const askToDiscard = () => askBeforeLoss('Отбросить запись?', discarded, 'Отбросить', discard);
   return (
     <>

@@ -307,10 +307,11 @@ function takeOutUnused(tx: Database, draft: VoiceConfirmDraft, deps: ServiceDeps
 function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | null {
   const items = openCorrections(db, draft.items);
   const writeoffs = openCorrections(db, draft.writeoffs);
-  const {date, note, wentToEnter, isPaidLater} = draft;
-  if (items.length + writeoffs.length === 0 && !isPaidLater) return null;
-  const isMoneyOnly = isPaidLater;
-  return {date, note, wentToEnter, items, writeoffs, photos: [], buys: [], isMoneyOnly};
+  const {date, note, wentToEnter, paidLater = []} = draft;
+  const isMoneyOnly = paidLater.length > 0;
+  if (items.length + writeoffs.length === 0 && !isMoneyOnly) return null;
+  const money = {wentToEnter, paidLater, isMoneyOnly};
+  return {date, note, items, writeoffs, photos: [], buys: [], ...money};
 }
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;

@@ -2,6 +2,8 @@ import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {formatDate} from '#/domain';
+import {draftContent} from '#/entry/drafts/draft-texts';
+import {whatWaits} from '#/entry/object/what-waits';
 import type {OpenedOutput} from '#/entry/output/open-output';
 import {openOutput} from '#/entry/output/open-output';
 import {outputInput} from '#/entry/output/output-state';
@@ -17,6 +19,7 @@ import {
   planOutputMove,
   updateOutput,
 } from '#/ledger/output/output-edits';
+import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {workTypes} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
@@ -88,10 +91,13 @@ test('a payment that is to be entered later waits for that alone once its day is
   const {db, deps, house, socket, dictate, book} = openToldDays();
   const paid = [{words: 'аванс дали тридцать', sum: 30_000_00}];
   const day = dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [], {paid})();
-  book(day, {...day.start, isPaidLater: true});
+  book(day, {...day.start, paidLater: ['аванс дали тридцать']});
   const rest = openDictation(db, day.job.id)!;
   expect(listOutputs(db)).toHaveLength(1);
   expect([isDoneElsewhere(rest.start), closeDone(db, day.job.id, deps)]).toEqual([true, false]);
+  const left = 'Осталось внести: «аванс дали тридцать»';
+  expect(outputDraftPool(db).map(draftContent)).toEqual([left]);
+  expect(whatWaits(db, house, '2026-03-10').map(({text}) => text)).toContain(`${left}.`);
   const again = dictate('2026-03-10T17:00:00.000Z', [], [], {transcript: 'Всё как вчера'})();
   expect(meantAgain(db, again)).toMatchObject({records: [{work_date: '2026-03-09'}], waiting: []});
 

@@ -128,8 +128,8 @@ export interface VoiceConfirmDraft {
   leftOut?: readonly string[];
   /** Payments, purchases, a promise to the customer or leftovers that went home were told, and no work. */
   isMoneyOnly?: boolean;
-  /** He enters a payment that he told of once the day is booked. */
-  isPaidLater?: boolean;
+  /** The payments that he enters once the day is booked, as told. */
+  paidLater?: readonly string[];
 }
 
 type Corrected = Partial<Pick<VoiceWorkLine, 'corrects' | 'work_match' | 'qty' | 'spoken'>>;

@@ -59,9 +59,10 @@ export function reportChecks(
       ? []
       : `${name} ${qtyWithUnit(qty, unit)}`,
   );
-  const drafts = outputDraftPool(db, objectId).filter(
+  const begun = outputDraftPool(db, objectId).filter(
     ({day}) => day === null || isWithin(day, period),
   );
+  const drafts = begun.filter(({left}) => !left);
   const unheard = unheardDays(db, objectId).length;
   const unposted = sumKopecks(drafts.map(({total}) => total ?? 0));
   const sent = crewInbox()?.pendingInbox(db, objectId, period) ?? [];
@@ -75,6 +76,7 @@ export function reportChecks(
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
       `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите или удалите в «Требует внимания».`,
+    ...begun.map(({left}) => left !== undefined && `${left}. Откройте это в «Требует внимания».`),
     waiting.length > 0 &&
       `Записи бригад ждут приёмки: ${waiting.length} на ${formatRub(sumKopecks(waiting.map(({amount}) => amount)))} - в отчёт не вошли. Примите или отклоните их на объекте, «От бригад».`,
     unheard > 0 &&
