@@ -233,6 +233,33 @@ test.each([
   },
 );
 
+test.each([
+  [7, 3, true],
+  [3, 3, false],
+])(
+  '%d sockets that went in before their receipt are asked after beside later ones, with %d others on the object: %s',
+  (putIn, there, asked) => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks();
+    const [own, other] = ['Schneider', 'Legrand'].map(make =>
+      material({name: `Розетка ${make}`, unit: 'шт'}),
+    );
+    buy(other!, there, 320_00, site);
+    const setting = priced('Установка розетки', 400_00);
+    const editId = work(setting, putIn, '2026-03-09');
+    deps.at('2026-04-06T09:00:00.000Z');
+    buy(own!, 20, 280_00, null, {doc_date: '2026-03-09'});
+    work(setting, 8, '2026-03-11', {writeoffs: [{material_id: own!, qty: 8}]});
+    const toWork = () =>
+      lyingMaterial(db, site, MARCH).flatMap(({way}) =>
+        way.label === 'Дописать материал' ? way.route : [],
+      );
+    expect(toWork()).toEqual(asked ? [{pathname: '/output/new', params: {editId}}] : []);
+    const left = {material_id: own!, qty: putIn, object_id: site, for_date: '2026-03-12'};
+    createManualWriteoff(db, left, deps);
+    expect(toWork()).toEqual([]);
+  },
+);
+
 function plastered(name: string) {
   const books = openReportBooks();
   const {db, deps, site, material, buy, priced, work} = books;

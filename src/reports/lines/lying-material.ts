@@ -15,6 +15,7 @@ import {isOneOf} from '#/db/one-of';
 import type {Period, Quantity} from '#/domain';
 import {
   alikeMaterials,
+  countsAs,
   formatRub,
   groupBy,
   isWeighed,
@@ -239,14 +240,21 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   const stock = warehouseStock(db).filter(({own}) => own > 0);
   const late = enteredLate(db, objectId, period);
   const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
-    const days = alikeMaterials(name, spent).map(({date}) => date);
-    // What was written off later may have been used up by all the work till then.
-    const silent = works.filter(work => !days.some(spentOn => spentOn >= work.date));
+    const used = alikeMaterials(name, spent);
+    // What was written off later may have been used up by all the work till then, but sockets go with that of their day.
+    const silent = works.filter(
+      ({date}) =>
+        !used.some(one =>
+          one.output_id && countsAs('шт', one.unit) ? one.date === date : one.date >= date,
+        ),
+    );
     const there = alikeMaterials(name, lying);
-    // His own runs short once more was laid than he has brought.
-    const his = there.filter(({own, unit}) => own === 0 && unitsAgree(unit, works[0].unit));
-    const brought = totalQty(his.map(({customer}) => ({qty: customer})));
-    const isThere = there.length > his.length || brought >= totalQty(silent);
+    // Pieces run short once more were put in, and so does what the customer has brought.
+    const counted = there.filter(
+      ({own, unit}) => (own === 0 || countsAs('шт', unit)) && countsAs(unit, works[0].unit),
+    );
+    const brought = totalQty(counted.map(({own, customer}) => ({qty: own + customer})));
+    const isThere = there.length > counted.length || brought >= totalQty(silent);
     const alike = isThere ? [] : alikeMaterials(name, stock);
     return silent.flatMap(work => {
       const isLate = ({material_id}: StockLine) =>
