@@ -30,11 +30,15 @@ const isSamePosition = (charge: ReportLine, left: ReportLine): boolean =>
   positionKey(charge) === positionKey(left);
 
 /** Nobody has typed how much: it is all that was left out of its room. */
-const isWhole = (charge: ReportLine): boolean =>
+const isAllOfRoom = (charge: ReportLine): boolean =>
   isFromEarlier(charge) && !charge.is_adjusted && Boolean(charge.zone);
 
 /** How much each line of later bills charges of what earlier ones have left out, and how much of each is left. */
-export function chargedOf(left: readonly ReportLine[], later: readonly ReportLine[]) {
+export function chargedOf(
+  left: readonly ReportLine[],
+  later: readonly ReportLine[],
+  isWhole: (charge: ReportLine) => boolean = isAllOfRoom,
+) {
   const rest = left.map(line => (chargesOfRoom(later, line).length > 0 ? 0 : line.qty_billed));
   const by = new Map<ReportLine, Quantity>();
   const charges = later.filter(

@@ -1,4 +1,4 @@
-import {and, eq, isNotNull, lt} from 'drizzle-orm';
+import {and, eq, gt, isNotNull, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {reports} from '#/db/schema/records';
@@ -33,15 +33,15 @@ import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
 import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
-import {linesInRooms, linesStoredAt, storedLines} from '#/ledger/bills/stored-lines';
+import {linesInRooms, linesStoredAt} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
 import {
   isLiveReportOf,
   liveReport,
-  overlappingReport,
   periodOf,
   reportsOfDays,
   reportSplitZones,
+  skippedPeriods,
 } from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
@@ -90,7 +90,11 @@ function withLeftOutNow(
   const charges = lines.filter(isFromEarlier);
   if (charges.length === 0 || isEarlierToCome(db, objectId, period)) return lines;
   const {then, now} = leftOut(db, objectId, period);
-  const [stood, stands] = [then, now].map(left => chargedOf(linesOf(left), charges).by);
+  const unbilled = unbilledBefore(db, objectId, period);
+  const [stood, stands] = [then, now].map(left => {
+    const {by} = chargedOf(linesOf(left), charges);
+    return new Map([...by, ...chargedAlone(unbilled, leftByNone(left, charges)).by]);
+  });
   const recorded = pairLines(charges, linesOf(now));
   return lines.flatMap(line => {
     if (!isFromEarlier(line)) return line;
@@ -104,22 +108,40 @@ function withLeftOutNow(
   });
 }
 
-/**
- * Whether a bill of days before is here without its lines, which another device has yet to send, or was taken back:
- * what it leaves out is told once it goes out again.
- */
+/** What is charged of earlier days though no bill has left it out: theirs was taken back or deleted. */
+function leftByNone(left: readonly LeftOut[], charges: readonly ReportLine[]): ReportLine[] {
+  const {by} = chargedOf(linesOf(left), charges);
+  return charges.filter(charge => !by.has(charge));
+}
+
+/** How much was left out is known no more: as much as is charged. */
+const chargedAlone = (recorded: readonly ReportLine[], charges: readonly ReportLine[]) =>
+  chargedOf(recorded, charges, () => false);
+
+/** The records of earlier days that no bill has. */
+function unbilledBefore(db: Database, objectId: string, {from}: Period): ReportLine[] {
+  const earlier = billsInForce(db, objectId).filter(bill => bill.from < from);
+  return skippedPeriods(db, objectId, [...earlier, {from, to: from}]).flatMap(days => [
+    ...factLines(workRows(db, objectId, days, {zones: true})),
+    ...recordedMaterial(db, objectId, days).lines,
+  ]);
+}
+
+/** Whether a bill of days before is here without its lines, which another device has yet to send. */
 const isEarlierToCome = (db: Database, objectId: string, {from}: Period): boolean =>
   db
-    .select()
+    .select({id: reports.id})
     .from(reports)
-    .where(and(isLiveReportOf(objectId), lt(reports.period_to, from)))
+    .where(
+      and(
+        isLiveReportOf(objectId),
+        isNotNull(reports.sent_at),
+        lt(reports.period_to, from),
+        gt(reports.total_fact, 0),
+      ),
+    )
     .all()
-    .some(report =>
-      report.sent_at === null
-        ? linesTakenOut(storedLines(db, report.id)).length > 0 &&
-          !overlappingReport(db, objectId, periodOf(report))
-        : report.total_fact > 0 && linesStoredAt(db, report.id) === undefined,
-    );
+    .some(({id}) => linesStoredAt(db, id) === undefined);
 
 export interface LeftOut {
   bill: SentPeriod;
@@ -255,10 +277,9 @@ function withoutCharged(
     .flatMap(bill => {
       const charges = linesInRooms(db, objectId, bill).filter(isFromEarlier);
       if (charges.length === 0) return [];
-      const {by} = chargedOf(linesOf(leftOut(db, objectId, bill).now), charges);
-      return charges.filter(charge => !by.has(charge));
+      return leftByNone(leftOut(db, objectId, bill).now, charges);
     });
-  const {rest} = chargedOf(fresh, charged);
+  const {rest} = chargedAlone(fresh, charged);
   const left = new Map(fresh.map((line, i) => [line, rest[i]!]));
   return lines.map(line => {
     const qty_billed = left.get(line);
