@@ -371,13 +371,16 @@ test('a purchase that was counted from its packs, or read with its units, is not
 });
 
 test.each([
-  ['isn’t read yet', null, true],
-  ['has it', 'socket', true],
-  ['has something else', 'Краска', false],
-  ['has another make', 'Розетка Legrand', true],
-])('what is lacking comes with a receipt that waits and %s', (_, read, isIt) => {
-  const {db, deps, material, object} = openBooks();
+  ['isn’t read yet', null, 0, true],
+  ['has it', 'socket', 0, true],
+  ['has something else', 'Краска', 0, false],
+  ['has another make', 'Розетка Legrand', 0, true],
+  ['has another make, though such lie with another customer', 'Розетка Legrand', 10, true],
+  ['has something else, while such lie with another customer', 'Краска', 10, false],
+])('what is lacking comes with a receipt that waits and %s', (_, read, there, isIt) => {
+  const {db, deps, material, object, buy} = openBooks();
   const [site, socket] = [object(), material({name: 'Розетка Schneider', unit: 'шт'})];
+  if (there) buy(socket, there, 320_00, object('Дача'));
   const context = {kind: 'receipt', object_id: site, ctx: {}} as const;
   const id = enqueueJob(db, {payload_uri: null, context}, deps);
   const said = () => {
@@ -392,6 +395,7 @@ test.each([
   expect(said()?.includes('проведите чек, закупку не вносите')).toBe(isIt);
   consumeJob(db, id, deps);
   expect(said()).not.toContain('проведите чек, закупку не вносите');
+  expect(said()!.includes('На объекте «Дача» лежит')).toBe(there > 0);
 });
 
 test('books with another device ask first after a purchase that was entered there', () => {

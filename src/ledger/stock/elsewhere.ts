@@ -19,7 +19,12 @@ import {freeOwn} from './places';
 type Named = Pick<Material, 'id' | 'name' | 'unit'> & {
   /** How much, where that is known. */
   lacking?: Quantity;
+  /** Such are on a receipt that waits: that is likelier than another customer's. */
+  isOnReceipt?: boolean;
 };
+
+export const ON_RECEIPT =
+  'Возможно, материал в чеке, который ещё не проведён: проведите чек, закупку не вносите';
 
 const PERHAPS_THERE =
   'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите';
@@ -60,14 +65,16 @@ export function firstFound<Lacking>(
 }
 
 function foundElsewhere(db: Database, place: PlaceId, material: Named): string | null {
+  const coming = material.isOnReceipt ? ON_RECEIPT : null;
   if (place && isBrigadeObject(db, place)) {
-    return givenBy(db, place, material) ?? leftOnAnother(db, place, material);
+    return givenBy(db, place, material) ?? coming ?? leftOnAnother(db, place, material);
   }
   // Leftovers lie everywhere: the other device may have bought it for this object today.
   const there = onOtherObject(db, place, material);
   return (
     heldThere(db, place, material) ??
     lyingAs(db, place, material) ??
+    coming ??
     (there && hasOtherDevice(db) ? there + orElse(PERHAPS_THERE) : there) ??
     broughtByCustomer(db, place, material) ??
     underOtherName([material], ownStock(db, null))

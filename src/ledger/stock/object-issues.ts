@@ -11,7 +11,7 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {jobResult, waitingReceipts} from '#/ledger/jobs/jobs';
 import {boughtAmong} from './bought';
 import {perhapsRolls} from './counted-rolls';
-import {elsewhere, lyingAs, pricedElsewhere} from './elsewhere';
+import {elsewhere, lyingAs, ON_RECEIPT, pricedElsewhere} from './elsewhere';
 import {adviceOnLying, lyingInPlaceOf} from './lying-stock';
 import type {Material} from './materials';
 import {materialForRevert} from './materials';
@@ -76,11 +76,9 @@ export function issuesOnObject(
     const isToBook = receipts.some(
       ({result_json: read}) => read?.includes(material.id) ?? !material.unkept,
     );
-    const found = isToBook ? null : foundFor(db, objectId, material, qty, used);
-    const isAlike = () => usableFor(material.unit)(material.name, goodsOn(receipts!)).length > 0;
-    return found === null && (isToBook || isAlike())
-      ? 'Возможно, материал в чеке, который ещё не проведён: проведите чек, закупку не вносите'
-      : found;
+    if (isToBook) return ON_RECEIPT;
+    const isOnReceipt = usableFor(material.unit)(material.name, goodsOn(receipts)).length > 0;
+    return foundFor(db, objectId, {...material, isOnReceipt}, qty, used);
   });
 }
 
@@ -96,7 +94,7 @@ const goodsOn = (receipts: readonly Job[]): {name: string}[] =>
 function foundFor(
   db: Database,
   objectId: PlaceId,
-  material: WriteoffMaterial,
+  material: WriteoffMaterial & {isOnReceipt: boolean},
   qty: Quantity,
   used: readonly string[],
 ): string | null {
