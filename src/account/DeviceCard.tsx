@@ -21,6 +21,10 @@ function newer(shown?: FreshDeviceView, arrived?: FreshDeviceView) {
   return shown && (!arrived || arrived.startedAt < shown.startedAt) ? shown : arrived;
 }
 
+/** What was asked before the last sign-in or logout tells of somebody else, whatever the clock said then. */
+const ofNow = (view: FreshDeviceView | undefined, epoch: string | null) =>
+  view?.epoch === epoch ? view : undefined;
+
 type DeviceCardProps = {
   fresh?: FreshDeviceView;
   /** Names the running script, in a build that can replace it. */
@@ -36,13 +40,14 @@ export function DeviceCard({fresh, scriptLabel}: DeviceCardProps) {
       const startedAt = Date.now();
       keloClient()
         .me()
-        .then(me => setAsked(shown => newer(shown, {me, startedAt, epoch})))
+        .then(me => {
+          if (epoch !== authEpoch(appDb)) return;
+          setAsked(shown => newer(ofNow(shown, epoch), {me, startedAt, epoch}));
+        })
         .catch(() => setFailed(true));
     }, [epoch]),
   );
-  const latest = newer(asked, fresh);
-  // What was asked before the last sign-in or logout tells of somebody else.
-  const view = latest?.epoch === epoch ? latest : undefined;
+  const view = newer(ofNow(asked, epoch), ofNow(fresh, epoch));
   return (
     <Card>
       <Title>Устройство и аккаунт</Title>
