@@ -32,7 +32,7 @@ interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
   /** So many before or after it. */
   days: number;
   /** In which a customer's payment may stand that was put off: mostly under the day of its entry. */
-  later: Period;
+  later?: Period | undefined;
   /** He says that the sum was wrong. */
   isWrong: boolean;
 }
@@ -56,7 +56,10 @@ export function paymentsOf(
   const isMeant = and(
     between(amount, least, isRounded ? Math.max(most, sum + THOUSAND - 1) : most),
     // Helpers get the same sum day by day.
-    or(isNearDay(date, day, days), is_expense ? undefined : between(date, later.from, later.to)),
+    or(
+      isNearDay(date, day, days),
+      later && !is_expense ? between(date, later.from, later.to) : undefined,
+    ),
     eq(kind, is_expense ? 'out' : 'in'),
     // What was paid in a shop stands there with its purchase, which is corrected itself.
     isWrong ? isNull(purchase_id) : undefined,

@@ -183,8 +183,9 @@ test.each<[string, string, Partial<ToldSum>, boolean]>([
     createCashOp(db, {...payment, object_id, amount: sum!, note: words}, deps);
   pay(other);
   const told = {words: 'Олег дал двадцать', sum: 20_000_00};
-  const known = () =>
-    toldMoney(db, answered({paid: [told]}), 'paid', {day: DAY, objectId: objectId!}, {})[0]!;
+  const at = {day: DAY, objectId: objectId!};
+  const known = (paidLater = [told.words]) =>
+    toldMoney(db, answered({paid: [told]}), 'paid', at, {paidLater})[0]!;
   expect(known().entered).toBeUndefined();
   const since = {...later, words: 'Олег дал, говорю'};
   const context = {kind: 'voice_output', object_id: objectId!, ctx: {}} as const;
@@ -192,6 +193,8 @@ test.each<[string, string, Partial<ToldSum>, boolean]>([
   addReadJob(db, {created_at: deps.now()}, context, answered({paid}), deps);
   const id = pay(objectId, later.sum ? since : {});
   expect(known().entered?.id).toBe(isKnown ? id : undefined);
+  // Who has put off none may have paid as much again since.
+  expect(known([]).entered).toBeUndefined();
 });
 
 test('a payment is corrected until it stands there as it was right', () => {

@@ -210,7 +210,7 @@ export function toldMoney(
   }: Pick<VoiceOutputResult, 'items' | 'work_date' | 'sums_elsewhere' | ToldMoney>,
   told: ToldMoney,
   {day, objectId}: {day: string; objectId: string},
-  {wentToEnter = {}}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
+  {wentToEnter = {}, paidLater = []}: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater'>,
 ): ToldEntry[] {
   // An answer without the field leaves it open what was meant where no work was heard.
   const isOpen = told === 'paid' && items.length === 0;
@@ -232,10 +232,10 @@ export function toldMoney(
   // Two coils for two customers cost the same.
   const toldBesides = (one: ToldSum) =>
     said.map(({words}) => words).filter(words => words !== one.words);
-  const later = {from: dayFrom(day, 1), to: dayFrom(day, CORRECTED_WITHIN)};
+  const since = {from: dayFrom(day, 1), to: dayFrom(day, CORRECTED_WITHIN)};
   // Who gives as much again has paid twice.
   const isToldAnew = ({date, note}: Entered) =>
-    date > day && paidSince(db, later.from).some(({words}) => note?.includes(words));
+    date > day && paidSince(db, since.from).some(({words}) => note?.includes(words));
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
     const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
@@ -256,6 +256,7 @@ export function toldMoney(
     const mayBeWrong = (found: Entered) =>
       told === 'bought' || (one.is_expense && apart(found) <= DAY_MS);
     const read = told === 'bought' ? spentOrBought : paymentsOf;
+    const later = paidLater.includes(one.words) ? since : undefined;
     const [first] = daysOf(one)
       .flatMap(at => read(db, {...one, day: at, days, later, isWrong}))
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))

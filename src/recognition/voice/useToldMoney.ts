@@ -75,7 +75,7 @@ type ToldButton = {title: string; icon: IconName; onPress: () => void};
 /** What was told of money beside the work, and the way to enter it. */
 export function useToldMoney(
   dictation: Dictation,
-  {wentToEnter}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
+  {wentToEnter, paidLater}: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater'>,
   onGo: (told: string) => void,
 ): ToldCard[] {
   const {job, object, result} = dictation;
@@ -83,7 +83,8 @@ export function useToldMoney(
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
     const told = (what: ToldMoney) => {
-      const found = toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter});
+      const at = {day: said, objectId: object.id};
+      const found = toldMoney(db, result, what, at, {wentToEnter, paidLater});
       return found.map(entry => {
         const site = siteOfMoney(db, what, entry, object);
         const sum = entry.sum ?? billPaid(db, entry, site?.id);
@@ -91,7 +92,7 @@ export function useToldMoney(
       });
     };
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
-  }, [db, result, object, said, wentToEnter]);
+  }, [db, result, object, said, wentToEnter, paidLater]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
   const textOf = ({words, entered, like, corrects, waiting, advice}: ToldEntry & Form) => {
