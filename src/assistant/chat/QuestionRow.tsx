@@ -6,7 +6,6 @@ import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
 import {fs, radius, spacing, TAP_MIN, usePalette} from '#/ui/theme';
 import {MicButton} from '#/widgets/voice/MicButton';
-import {useMicMoment} from '#/widgets/voice/useMicMoment';
 import type {useVoiceInput} from '#/widgets/voice/useVoiceInput';
 import {VoiceMeter} from '#/widgets/voice/VoiceMeter';
 import type {Conversation} from './conversation';
@@ -58,24 +57,18 @@ export function QuestionRow({conversation, onAsk, voice, isWaiting}: QuestionRow
           style={[styles.send, {backgroundColor: bronze}]}
         />
       ) : (
-        <SpeakButton voice={voice} disabled={(isWaiting || busy) && !recording} />
+        <MicButton
+          recorder={recorder}
+          recording={recording}
+          busy={false}
+          size={TAP_MIN}
+          iconSize={22}
+          disabled={(isWaiting || busy) && !recording}
+          accessibilityLabel={recording ? 'Остановить запись и спросить' : 'Спросить голосом'}
+          onPress={voice.toggle}
+        />
       )}
     </View>
-  );
-}
-
-/** Drawn many times a second while it listens, and the row is not. */
-function SpeakButton({voice, disabled}: Pick<QuestionRowProps, 'voice'> & {disabled: boolean}) {
-  const {recorder, recording, toggle} = voice;
-  return (
-    <MicButton
-      moment={useMicMoment({recorder, recording, busy: false}, 1)}
-      size={TAP_MIN}
-      iconSize={22}
-      disabled={disabled}
-      accessibilityLabel={recording ? 'Остановить запись и спросить' : 'Спросить голосом'}
-      onPress={toggle}
-    />
   );
 }
 

@@ -1,12 +1,13 @@
-import {Text} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import type {Database} from '#/db/database';
 import {formatRub, perUnit} from '#/domain';
 import {askDespite} from '#/ui/dialogs/ask-despite';
-import {Body} from '#/ui/kit/Text';
+import {TickRow} from '#/ui/kit/TickRow';
 import {fontOf, tabular, type, usePalette} from '#/ui/theme';
 import {crewsShareNote} from '#/widgets/prices/crews-share';
 import type {BulkLine} from './price-ops';
 import {bulkDoubts} from './price-ops';
+import {toggleLine} from './selection';
 import {TickSheet} from './TickSheet';
 
 type BulkConfirmSheetProps = {
@@ -29,7 +30,7 @@ export function bulkNote(db: Database, objectId: string | null): string {
 
 export function BulkConfirmSheet({title, ...sheet}: BulkConfirmSheetProps) {
   const palette = usePalette();
-  const {lines, onSave} = sheet;
+  const {lines, onChange, onSave} = sheet;
   const save = () =>
     askDespite('Проверьте цену', bulkDoubts(lines), {
       text: 'Сохранить всё равно',
@@ -41,19 +42,26 @@ export function BulkConfirmSheet({title, ...sheet}: BulkConfirmSheetProps) {
       title={`Было → станет: ${title}`}
       saveTitle="Сохранить"
       onSave={save}
-      labelOf={({name, from, to}) => `${name}: ${formatRub(from)} станет ${formatRub(to)}`}
-      textsOf={({name, unit, from, to, on}) => (
-        <>
-          <Body>{name}</Body>
-          <Text style={[type.small, tabular, {color: palette.inkMuted}]}>
-            {`${formatRub(from)} → `}
-            <Text style={[fontOf(type.bodyStrong), on && {color: palette.ink}]}>
-              {formatRub(to)}
+      renderLine={({key, name, unit, from, to, on}) => (
+        <TickRow
+          on={on}
+          label={`${name}: ${formatRub(from)} станет ${formatRub(to)}`}
+          onPress={() => onChange(toggleLine(lines, key))}
+        >
+          <View style={styles.texts}>
+            <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
+            <Text style={[type.small, tabular, {color: palette.inkMuted}]}>
+              {`${formatRub(from)} → `}
+              <Text style={[fontOf(type.bodyStrong), on && {color: palette.ink}]}>
+                {formatRub(to)}
+              </Text>
+              {` ${perUnit(unit)}`}
             </Text>
-            {` ${perUnit(unit)}`}
-          </Text>
-        </>
+          </View>
+        </TickRow>
       )}
     />
   );
 }
+
+const styles = StyleSheet.create({texts: {flex: 1}});

@@ -1,21 +1,18 @@
-import type {ReactNode} from 'react';
-import {FlatList, StyleSheet, useWindowDimensions, View} from 'react-native';
+import type {ReactElement} from 'react';
+import {FlatList, StyleSheet, useWindowDimensions} from 'react-native';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Title} from '#/ui/kit/Text';
-import {TickAll, TickRow} from '#/ui/kit/TickRow';
+import {TickAll} from '#/ui/kit/TickRow';
 import type {TickedLine} from './selection';
-import {toggleLine, toggleLines} from './selection';
+import {toggleLines} from './selection';
 
 type TickSheetProps<Line> = {
   title: string;
   note: string;
   saveTitle: string;
   lines: readonly Line[];
-  /** What a screen reader says for the line. */
-  labelOf: (line: Line) => string;
-  /** What stands beside its tick box. */
-  textsOf: (line: Line) => ReactNode;
+  renderLine: (line: Line) => ReactElement;
   onChange: (lines: Line[]) => void;
   onSave: () => void;
   onClose: () => void;
@@ -27,8 +24,7 @@ export function TickSheet<Line extends TickedLine>({
   note,
   saveTitle,
   lines,
-  labelOf,
-  textsOf,
+  renderLine,
   onChange,
   onSave,
   onClose,
@@ -48,15 +44,7 @@ export function TickSheet<Line extends TickedLine>({
       <FlatList
         data={lines}
         keyExtractor={line => line.key}
-        renderItem={({item}) => (
-          <TickRow
-            on={item.on}
-            label={labelOf(item)}
-            onPress={() => onChange(toggleLine(lines, item.key))}
-          >
-            <View style={styles.texts}>{textsOf(item)}</View>
-          </TickRow>
-        )}
+        renderItem={({item}) => renderLine(item)}
         style={[styles.list, {maxHeight: Math.max(220, height / 2)}]}
       />
       <Muted>{note}</Muted>
@@ -72,5 +60,4 @@ export function TickSheet<Line extends TickedLine>({
 
 const styles = StyleSheet.create({
   list: {flexGrow: 0, flexShrink: 1},
-  texts: {flex: 1},
 });

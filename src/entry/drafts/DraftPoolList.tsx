@@ -1,4 +1,3 @@
-import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {Card} from '#/ui/kit/Card';
@@ -6,13 +5,13 @@ import {IconButton} from '#/ui/kit/IconButton';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
-import {draftRoute} from './draft-route';
 import {draftContent, draftTitle, DRAFT_KIND_LABEL} from './draft-texts';
-import {useDiscardOutputDraft} from './output-draft-actions';
+import {useDiscardOutputDraft, useOpenOutputDraft} from './output-draft-actions';
 
 /** Output that was begun and not posted yet. */
 export function DraftPoolList({drafts}: {drafts: readonly OutputDraftEntry[]}) {
   const palette = usePalette();
+  const open = useOpenOutputDraft();
   const discard = useDiscardOutputDraft();
   if (drafts.length === 0) return null;
   return (
@@ -26,7 +25,7 @@ export function DraftPoolList({drafts}: {drafts: readonly OutputDraftEntry[]}) {
               key={draft.key}
               label={`Черновик выработки: ${objectName}, ${DRAFT_KIND_LABEL[kind]}, ${label}`}
               hint="Нажмите, чтобы продолжить. Долгое нажатие - удалить."
-              onPress={() => router.push(draftRoute(draft))}
+              onPress={() => open(draft)}
               onLongPress={() => discard(draft)}
               style={[styles.draft, index > 0 && [styles.next, {borderColor: palette.inkMuted}]]}
             >

@@ -1,3 +1,4 @@
+import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {discardOutputDraft} from '#/ledger/output/draft-pool';
@@ -5,7 +6,16 @@ import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {draftRoute} from './draft-route';
 import {draftTitle} from './draft-texts';
+
+export function useOpenOutputDraft(): (draft: OutputDraftEntry) => void {
+  return openOutputDraft;
+}
+
+function openOutputDraft(draft: OutputDraftEntry): void {
+  router.push(draftRoute(draft));
+}
 
 const QUESTIONS = {
   manual: {

@@ -1,8 +1,7 @@
 import {router} from 'expo-router';
 import {capitalized, formatPeriod, formatRub} from '#/domain';
 import {DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
-import {draftRoute} from '#/entry/drafts/draft-route';
-import {useDiscardOutputDraft} from '#/entry/drafts/output-draft-actions';
+import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {draftSavedLabel} from '#/ledger/output/draft-pool';
 import type {ReportChange} from '#/reports/lines/report-changes';
@@ -15,6 +14,7 @@ import type {ObjectCardData} from './object-card-data';
 
 /** What was begun on the object, and the reports that no longer match its work. */
 export function UnfinishedCards({data}: {data: ObjectCardData}) {
+  const openDraft = useOpenOutputDraft();
   const discardDraft = useDiscardOutputDraft();
   const openReport = (id: string) =>
     router.push({pathname: '/report/[objectId]/[id]', params: {objectId: data.object.id, id}});
@@ -25,7 +25,7 @@ export function UnfinishedCards({data}: {data: ObjectCardData}) {
           key={draft.key}
           title={draftTitle(draft)}
           note={draftNote(draft)}
-          onPress={() => router.push(draftRoute(draft))}
+          onPress={() => openDraft(draft)}
           onLongPress={() => discardDraft(draft)}
           hint="Долгое нажатие - удалить черновик"
         />

@@ -1,13 +1,13 @@
 import type {ReactNode} from 'react';
 import {useEffect, useState} from 'react';
 import {finishHandoff} from '#/assistant/handoffs/handoffs';
-import {TickSheet} from '#/assistant/prices/TickSheet';
+import type {CheckLine} from '#/assistant/prices/CheckListSheet';
+import {CheckListSheet} from '#/assistant/prices/CheckListSheet';
 import {seedDeps} from '#/db/app-db';
 import {pricePerUnit} from '#/domain';
 import {missingObjectWorks, syncObjectPrice} from '#/ledger/prices/object-price-list';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
-import {Body, Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 
 type WorkPullProps = {
@@ -26,9 +26,16 @@ type WorkPull = {
 /** Brings works of the default price list to an object. */
 export function useWorkPull({objectId, proposal}: WorkPullProps): WorkPull {
   const db = useWorkspaceDb();
-  const offered = () =>
-    missingObjectWorks(db, objectId).map(work => ({...work, key: work.work_type_id, on: true}));
-  const [lines, setLines] = useState(() => (proposal ? offered() : null));
+  const [lines, setLines] = useState<CheckLine[] | null>(() =>
+    proposal
+      ? missingObjectWorks(db, objectId).map(work => ({
+          key: work.work_type_id,
+          title: work.name,
+          sub: pricePerUnit(work),
+          on: true,
+        }))
+      : null,
+  );
   const isNothingNew = lines?.length === 0;
   useEffect(() => {
     if (!isNothingNew) return;
@@ -51,18 +58,11 @@ export function useWorkPull({objectId, proposal}: WorkPullProps): WorkPull {
   return {
     pullAll: () => pull(),
     sheet: lines && lines.length > 0 && (
-      <TickSheet
+      <CheckListSheet
         title="Подтянуть из прайса по умолчанию"
         note="Цены - как в прайсе по умолчанию, потом можно поправить. Уже заведённые и убранные работы не трогаю."
         saveTitle="Добавить"
         lines={lines}
-        labelOf={work => `${work.name}: ${pricePerUnit(work)}`}
-        textsOf={work => (
-          <>
-            <Body>{work.name}</Body>
-            <Muted>{pricePerUnit(work)}</Muted>
-          </>
-        )}
         onChange={setLines}
         onSave={() => pull(new Set(lines.filter(line => line.on).map(line => line.key)))}
         onClose={() => setLines(null)}

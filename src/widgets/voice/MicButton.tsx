@@ -2,26 +2,45 @@ import {ActivityIndicator, StyleSheet, View} from 'react-native';
 import {Icon} from '#/ui/kit/Icon';
 import {Pressable} from '#/ui/kit/Pressable';
 import {MIC_SIZE, radius, usePalette} from '#/ui/theme';
-import {micFrame} from './meter';
-import type {MicMoment} from './useMicMoment';
+import {micFrame, phaseOf} from './meter';
+import {useLiveMeter} from './useLiveMeter';
+import {useMicClock} from './useMicClock';
+import type {VoiceState} from './useVoiceInput';
 import type {VoicePhase} from './voice-input';
 
 export type MicPress = {disabled?: boolean; onPress?: () => void; accessibilityLabel: string};
-type MicButtonProps = MicPress & {moment: MicMoment; size?: number; iconSize?: number};
+type MicLook = MicPress & {size?: number; iconSize?: number};
 
 /** A smaller button stands among other things, which its rings must not cover. */
 const SMALL = 60;
 
-export function MicButton({
-  moment: {phase, t, history, still},
+export function MicButton({recorder, recording, busy, ...look}: VoiceState & MicLook) {
+  const phase = phaseOf({recording, busy});
+  const clock = useMicClock(phase !== 'idle');
+  const {history, probe} = useLiveMeter(recorder, recording, 1);
+  return (
+    <>
+      {probe}
+      <MicButtonView phase={phase} {...clock} level={history[0] ?? 0} {...look} />
+    </>
+  );
+}
+
+type MicButtonViewProps = MicLook & {phase: VoicePhase; t: number; level: number; still: boolean};
+
+export function MicButtonView({
+  phase,
+  t,
+  level,
+  still,
   size = MIC_SIZE,
   iconSize = Math.round(size * 0.46),
   disabled = false,
   onPress,
   accessibilityLabel,
-}: MicButtonProps) {
+}: MicButtonViewProps) {
   const {minus, bronze} = usePalette();
-  const {button, rings} = micFrame(phase, t, history.at(-1) ?? 0, still, size < SMALL ? 0.4 : 1);
+  const {button, rings} = micFrame(phase, t, level, still, size < SMALL ? 0.4 : 1);
   const backgroundColor = phase === 'recording' ? minus : bronze;
   return (
     <Pressable
