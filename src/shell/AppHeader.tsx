@@ -9,7 +9,7 @@ import {WorkspaceChip} from '#/widgets/crews/WorkspaceChip';
 import type {Attention} from './QueueChip';
 import {QueueChip} from './QueueChip';
 
-const HEADER_HEIGHT = 52;
+export const HEADER_HEIGHT = 52;
 
 type AppHeaderProps = {title: string; attention: Attention | null};
 

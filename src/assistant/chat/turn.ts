@@ -11,8 +11,8 @@ import type {
 } from '#/server/formats/assistant';
 import {ASSISTANT_MAX_ANSWER_CHARS, ASSISTANT_MAX_MESSAGES} from '#/server/formats/assistant';
 
-const MAX_STEPS = 10;
-const MAX_CALLS_PER_STEP = 8;
+export const MAX_STEPS = 10;
+export const MAX_CALLS_PER_STEP = 8;
 const MAX_HISTORY_BYTES = 420_000;
 
 export const THINKING = 'Думаю';
@@ -38,7 +38,7 @@ const LABELS: ReadonlyMap<string, string> = new Map<AssistantToolName, string>([
   ['run_audit', 'Проверяю данные'],
 ]);
 
-interface TurnInput {
+export interface TurnInput {
   /** The messages of the earlier turns. */
   history: readonly AssistantMessage[];
   userText: string;
@@ -49,13 +49,13 @@ interface TurnInput {
   onProgress?: (label: string) => unknown;
 }
 
-interface TurnResult {
+export interface TurnResult {
   history: AssistantMessage[];
   text: string;
   proposals: AssistantProposal[];
 }
 
-function progressLabel({name}: Pick<AssistantToolCall, 'name'>): string {
+export function progressLabel({name}: Pick<AssistantToolCall, 'name'>): string {
   return name.startsWith('propose_') ? 'Готовлю предложение' : (LABELS.get(name) ?? THINKING);
 }
 

@@ -53,7 +53,7 @@ export function BulkBar({count, base, onAction, onDone}: BulkBarProps) {
 
 type BarButtonProps = {title: string; onPress: () => void; disabled?: boolean};
 
-function BarButton({title, onPress, disabled = false}: BarButtonProps) {
+export function BarButton({title, onPress, disabled = false}: BarButtonProps) {
   const palette = usePalette();
   return (
     <Pressable

@@ -34,7 +34,7 @@ function valueOf({mode, text}: RateDraft): number | null {
   return mode === 'share' ? parseShare(text) : parseSum(text);
 }
 
-function parseRate(draft: RateDraft): RateChange {
+export function parseRate(draft: RateDraft): RateChange {
   const {work_type_id, mode} = draft;
   const value = valueOf(draft);
   if (value !== null) return {work_type_id, mode, value};
@@ -51,11 +51,11 @@ export function brigadePrice(mode: DraftMode, value: number, base: Money | null)
 }
 
 /** The owner's price, of which a share is taken. */
-function ownerBase(rate: Rate): Money | null {
+export function ownerBase(rate: Rate): Money | null {
   return rate.base_price ?? rate.owner_price;
 }
 
-function perObjectSupported(rates: readonly Rate[]): boolean {
+export function perObjectSupported(rates: readonly Rate[]): boolean {
   return rates.length > 0 && rates.every(rate => rate.source !== undefined);
 }
 
@@ -64,11 +64,11 @@ export function isObjectMode(rates: readonly Rate[], object: string | undefined)
   return Boolean(object) && (rates.length === 0 || perObjectSupported(rates));
 }
 
-function percentText(value: number): string {
+export function percentText(value: number): string {
   return qtyWithUnit(value / 100, '%');
 }
 
-function inheritLabel(rate: Rate): string {
+export function inheritLabel(rate: Rate): string {
   const {default_mode: mode = 'none', default_value: value = 0} = rate;
   if (mode === 'none') return 'как у бригады: без цены';
   if (mode === 'fixed') return `как у бригады: ${formatRub(value)}`;

@@ -25,7 +25,7 @@ import {FromEarlierAccount} from './FromEarlierAccount';
 export const RECORD_STATUS_TABLES = ['_team_drafts', 'brigade_reports', 'brigade_links'];
 
 /** Null for a record that is for no owner. */
-function useBrigadeRecordChip(entity: CrewEntity, id: string | null | undefined) {
+export function useBrigadeRecordChip(entity: CrewEntity, id: string | null | undefined) {
   const db = useWorkspaceDb();
   const [status] = useDbQuery(() => {
     const state = id ? brigadeRecordChipState(db, entity, id) : null;

@@ -58,7 +58,7 @@ export function ProposalsCard({editable, ...deciding}: Deciding & {editable: boo
   );
 }
 
-function OpenProposal({db, req, p, busy, onAccept, onReject}: Deciding & {p: ProposalLine}) {
+export function OpenProposal({db, req, p, busy, onAccept, onReject}: Deciding & {p: ProposalLine}) {
   const [form, setForm] = useState(() => startForm(p));
   const {step, target} = form;
   const decision = decisionOf(form);

@@ -18,7 +18,7 @@ export interface ChoiceLine extends Named {
   key: number;
 }
 
-interface Candidates<Material> {
+export interface Candidates<Material> {
   materials: Material[];
   /** All bear the line's own name, so that only their stock tells them apart. */
   areNamesakes: boolean;

@@ -8,7 +8,7 @@ export interface Mark {
   cat: number;
 }
 
-const FEED_MARK: Record<FeedKind, Mark> = {
+export const FEED_MARK: Record<FeedKind, Mark> = {
   output: {icon: 'hammer', cat: 1},
   purchase: {icon: 'camera', cat: 0},
   writeoff: {icon: 'boxes', cat: 7},
@@ -20,7 +20,7 @@ const FEED_MARK: Record<FeedKind, Mark> = {
   handover: {icon: 'arrow-left-right', cat: 6},
 };
 
-const CASH_MARK: Record<CashCategory, Mark> = {
+export const CASH_MARK: Record<CashCategory, Mark> = {
   customer_payment: {icon: 'banknote', cat: 5},
   material: {icon: 'warehouse', cat: 0},
   consumables: {icon: 'boxes', cat: 7},

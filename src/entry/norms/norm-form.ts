@@ -17,7 +17,7 @@ export type NormParams = {
   workId?: string;
 };
 
-interface NormEntry {
+export interface NormEntry {
   workId: string | null;
   materialId: string | null;
   qty: string;

@@ -51,7 +51,7 @@ const STEPS = [
 type StepKey = (typeof STEPS)[number]['key'];
 
 /** The first work, told already: to tell it again would enter it twice. */
-type BegunOutput = OutputDraftEntry | 'unread';
+export type BegunOutput = OutputDraftEntry | 'unread';
 
 export interface GuideStep {
   key: StepKey;

@@ -8,10 +8,10 @@ import type {ListedMaterial} from '#/ledger/stock/materials';
 
 const SETTING = 'warehouse_groups';
 /** From this many materials on, the groups start closed. */
-const COLLAPSE_BY_DEFAULT_FROM = 13;
+export const COLLAPSE_BY_DEFAULT_FROM = 13;
 
 /** The groups that the user opened or closed himself, by their keys. */
-type OpenedGroups = Readonly<Record<string, boolean>>;
+export type OpenedGroups = Readonly<Record<string, boolean>>;
 
 export function readOpened(db: Database): OpenedGroups {
   return membersOf(getJsonSetting(db, SETTING), opened => typeof opened === 'boolean');
@@ -33,7 +33,7 @@ export function isOpened(
 type Valued = Pick<ListedMaterial, 'own_qty' | 'avg_price'>;
 
 /** What the user's own stock cost, in kopecks and not rounded; a shortage is worth nothing. */
-function groupValue(materials: readonly Valued[]): number {
+export function groupValue(materials: readonly Valued[]): number {
   return materials.reduce(
     (value, {own_qty, avg_price}) => value + Math.max(0, own_qty) * avg_price,
     0,

@@ -131,7 +131,7 @@ interface CloseOptions {
 }
 
 /** False when it was not open. */
-function closeForTeamTx(tx: Database, objectId: string, options?: CloseOptions): boolean {
+export function closeForTeamTx(tx: Database, objectId: string, options?: CloseOptions): boolean {
   if (!isOpen(tx, objectId)) return false;
   requireCapture(tx);
   if (options?.hasUnacceptedCrewRecords?.(tx, objectId)) {

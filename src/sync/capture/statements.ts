@@ -54,7 +54,7 @@ export function known(entity: Entity, id: string): string {
 }
 
 /** The batch in flight may have arrived. It is read once a statement; damaged, it stops no save. */
-function serverKnows(entity: Entity, id: string): string {
+export function serverKnows(entity: Entity, id: string): string {
   const inFlight = `SELECT value ->> 'id'
     FROM _team_pending, json_each(iif(json_valid(batch), batch, NULL), '$.dirty')
     WHERE value ->> 'entity' = ${literal(entity)}`;
@@ -130,7 +130,7 @@ interface RecordOptions {
   deleted?: boolean;
 }
 
-function recordJson(entity: Entity, row: string, options: RecordOptions = {}): string {
+export function recordJson(entity: Entity, row: string, options: RecordOptions = {}): string {
   const data = TEAM_FIELDS[entity].map(field => `'${field}', ${fieldJson(entity, row, field)}`);
   const deleted = options.deleted ? `json('true')` : flagJson(`${row}.deleted_at IS NOT NULL`);
   return `json_object('entity', ${literal(entity)}, 'id', ${row}.id,

@@ -96,7 +96,7 @@ function endingsOf(entity: Entity): (keyof typeof RULES)[] {
 }
 
 /** The SQL is put together only when it is asked for: an ordinary start needs the names alone. */
-function triggerDefs(): TriggerDef[] {
+export function triggerDefs(): TriggerDef[] {
   return ENTITY_ORDER.flatMap(entity =>
     endingsOf(entity).map(ending => ({
       name: `${TRIGGER_PREFIX}${entity}_${ending}`,
@@ -131,7 +131,7 @@ function dropTrigger(tx: Database, name: string): void {
 }
 
 /** Gives the names of the triggers that it had to create. */
-function ensureTeamTriggersTx(tx: Database): string[] {
+export function ensureTeamTriggersTx(tx: Database): string[] {
   tx.run(sql`INSERT INTO _team_state (id) VALUES (1) ON CONFLICT DO NOTHING`);
   tx.run(sql`
     UPDATE _team_state SET armed = 1

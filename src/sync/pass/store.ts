@@ -42,7 +42,7 @@ export interface OutboxRow extends RecordName {
   body: string;
 }
 
-interface OutboxItem {
+export interface OutboxItem {
   record: WireRecord;
   seq: number;
 }

@@ -29,11 +29,11 @@ import {
   resetLostSpace,
 } from './space';
 
-interface TeamSyncApi extends SpacesApi, ChangesApi {
+export interface TeamSyncApi extends SpacesApi, ChangesApi {
   status(): Promise<{account_id: number | null}>;
 }
 
-interface TeamSyncDeps extends StepDeps {
+export interface TeamSyncDeps extends StepDeps {
   files: FileLayer;
 }
 

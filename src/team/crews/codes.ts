@@ -24,7 +24,7 @@ export function normalizeInviteCode(text: string): string | null {
   return canonical(text, INVITE_CODE);
 }
 
-function normalizePortalCode(text: string): string | null {
+export function normalizePortalCode(text: string): string | null {
   return canonical(text, PORTAL_CODE);
 }
 

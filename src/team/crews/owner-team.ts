@@ -31,7 +31,7 @@ export interface OwnerPhone {
   unbilledWork: (crews: readonly string[], objects: readonly string[]) => Money;
 }
 
-interface OwnerTeamState {
+export interface OwnerTeamState {
   space: string | null;
   /** As they were last loaded, where the first load fails. */
   rows: readonly CrewRow[];

@@ -3,9 +3,9 @@ import {startedWithin} from '#/domain/waiting/single-pass';
 import {errorStatus, isBackingOff, isPermanentTeamError, teamBackoffMs} from '#/sync/pass/failures';
 
 /** The least time between two runs that nothing calls for. */
-const MEMBER_EVERY_MS = 300_000;
+export const MEMBER_EVERY_MS = 300_000;
 
-interface MemberSyncCallbacks {
+export interface MemberSyncCallbacks {
   allowed(): boolean;
   /** Whether drafts, reports or returns wait to be sent. */
   outgoing(): boolean;

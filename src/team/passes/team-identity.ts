@@ -2,11 +2,11 @@ import {z} from 'zod';
 import {Listeners} from '#/domain/waiting/listeners';
 
 /** The team account, and the digest of the auth stamp under which the server named it. */
-const CachedIdentity = z.strictObject({
+export const CachedIdentity = z.strictObject({
   account: z.int().positive(),
   stamp: z.string().regex(/^[0-9a-f]{64}$/),
 });
-type CachedIdentity = z.infer<typeof CachedIdentity>;
+export type CachedIdentity = z.infer<typeof CachedIdentity>;
 
 export interface IdentityOperations {
   /** The digest of the present sign-in. */

@@ -17,7 +17,7 @@ import {errorText} from '#/sync/pass/failures';
 import {matchOnObject, proposedName} from './proposal';
 
 /** What the server says of a price line that hasn't reached it. */
-const NOT_SYNCED = 'ещё не появилась';
+export const NOT_SYNCED = 'ещё не появилась';
 
 interface PricedWork {
   name: string;

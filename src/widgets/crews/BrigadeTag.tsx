@@ -8,7 +8,10 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {brigadeTitle} from './brigade-title';
 
 /** The colour that the owner gave the crew; a crew unknown here keeps one of its own. */
-function ownerBrigadeColor(db: Database, memberId: string | null | undefined): string | null {
+export function ownerBrigadeColor(
+  db: Database,
+  memberId: string | null | undefined,
+): string | null {
   if (!memberId) return null;
   const marks = [...readBrigadeMap(db).values()].flat();
   return brigadeColor(marks.find(mark => mark.id === memberId)?.color, memberId);

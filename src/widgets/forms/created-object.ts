@@ -4,7 +4,7 @@ import {useAskedRecord} from './useAskedRecord';
 
 const {remember, take} = createdRecord();
 export const rememberCreatedObject = remember;
-const takeCreatedObject = take;
+export const takeCreatedObject = take;
 
 /** Sends the user to make the object that his form lacks, with the `name` that he has told; `onMade` gets it. */
 export function useNewObject(onMade: (id: string) => void, name?: string): () => void {

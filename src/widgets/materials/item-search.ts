@@ -9,7 +9,7 @@ export interface NamedItem extends CalledAlso {
 /** Frequent items offered before any search. */
 export const SUGGESTED = 3;
 /** The shortest query that searches. */
-const MIN_QUERY = 3;
+export const MIN_QUERY = 3;
 const MOST_MATCHES = 8;
 
 /** How many letters are still missing before a search starts. */

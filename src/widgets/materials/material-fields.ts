@@ -14,7 +14,7 @@ import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {WRONG_BILL_PRICE} from '#/ledger/stock/materials';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
-const RECEIPT_UNITS = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'];
+export const RECEIPT_UNITS = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'];
 /** Timber, gravel and concrete are sold by the cube. */
 const MATERIAL_UNITS = [...RECEIPT_UNITS, 'м³'];
 export const UNIT_CHOICES = MATERIAL_UNITS.map(value => ({value, label: value}));

@@ -6,7 +6,7 @@ const SMALLEST_THAT_FITS = 0;
 const QUIET_ZONE = 4;
 
 /** Row by row; true is a dark module. */
-function qrMatrix(text: string): boolean[][] {
+export function qrMatrix(text: string): boolean[][] {
   const code = qrcode(SMALLEST_THAT_FITS, 'M');
   // The library takes one byte of each character.
   code.addData(String.fromCharCode(...new TextEncoder().encode(text)), 'Byte');

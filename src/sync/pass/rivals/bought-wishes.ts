@@ -10,7 +10,7 @@ import {withBothChanges} from './both-changes';
 import {isAlike} from './later-change';
 
 /** What one device has made of a wish, and all items that it has entered since both last agreed. */
-interface WishSide {
+export interface WishSide {
   said: WireRecord;
   news: readonly WireRecord[];
 }

@@ -21,7 +21,7 @@ import {applyMemberHandover, newsAmong} from './views';
 const chain = new SerialChain();
 
 /** One job at a time, and none for longer than a pass. A job can't wait for another. */
-function memberHandoverSerial<T>(job: () => T | Promise<T>): Promise<T> {
+export function memberHandoverSerial<T>(job: () => T | Promise<T>): Promise<T> {
   return chain.run(() => withDeadline(Promise.resolve(job()), TEAM_PASS_DEADLINE_MS));
 }
 
@@ -104,7 +104,7 @@ export function takeHandovers(tx: Database, views: readonly HandoverView[], now:
 }
 
 /** Gives the number of returns that the server took. */
-async function sendReturns(
+export async function sendReturns(
   db: Database,
   api: Pick<TeamApi, 'createReturn'>,
   deps: ServiceDeps,

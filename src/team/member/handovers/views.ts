@@ -91,7 +91,7 @@ function applyGive(
 }
 
 /** Takes a received handover into the object's stock, once. */
-function applyReceived(db: Database, row: MemberHandover, deps: ServiceDeps): void {
+export function applyReceived(db: Database, row: MemberHandover, deps: ServiceDeps): void {
   if (row.applied_at) return;
   const now = deps.now();
   moveLines(db, row.object_id, row.parsed, 'in', deps);

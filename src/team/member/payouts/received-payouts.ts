@@ -19,7 +19,7 @@ import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {readPages} from '#/sync/pass/pages';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 
-const PAYOUT_NOTE = 'Выплата заказчика';
+export const PAYOUT_NOTE = 'Выплата заказчика';
 
 export type PayoutsApi = Pick<TeamApi, 'myPayouts'>;
 
@@ -31,7 +31,7 @@ export function memberPayoutCashId(space: string, payoutId: string): string {
   return uuid5(space, `payout:${payoutId}`);
 }
 
-function payoutNote(note: string): string {
+export function payoutNote(note: string): string {
   return [PAYOUT_NOTE, note.trim()].filter(Boolean).join(': ');
 }
 

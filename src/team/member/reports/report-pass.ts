@@ -17,10 +17,10 @@ import {applyReportView} from './report-answers';
 import type {BrigadeReport, ReportWriter} from './report-rows';
 import {brigadeReportRow, dropSubmission, OUTGOING} from './report-rows';
 
-type ReportsApi = Pick<TeamApi, 'submitReport' | 'withdrawReport' | 'myReports'>;
+export type ReportsApi = Pick<TeamApi, 'submitReport' | 'withdrawReport' | 'myReports'>;
 
 /** So long a submission without an answer may still be on its way to the server. */
-const LOST_GRACE_MS = 600_000;
+export const LOST_GRACE_MS = 600_000;
 /** So long a withdrawn report is looked for on the server all the same. */
 export const WATCH_MS = 604_800_000;
 

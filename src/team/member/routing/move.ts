@@ -28,8 +28,8 @@ import {draftNames} from './targets';
 import type {DraftLine, PersonalItem, UnmatchedItem} from './work-lines';
 import {fullNote, NOTE_MAX, personalToMemberLines} from './work-lines';
 
-const MOVE_PHOTOS_LIMIT = REQUEST_FILES_LIMIT;
-const TEAM_MOVE_NAMESPACE = '3f1c9b52-7d64-4a8e-b0c3-5e2a91d7f648';
+export const MOVE_PHOTOS_LIMIT = REQUEST_FILES_LIMIT;
+export const TEAM_MOVE_NAMESPACE = '3f1c9b52-7d64-4a8e-b0c3-5e2a91d7f648';
 
 /** What would become of one output of the member's own books on the crew's object. */
 export interface MoveEntry {

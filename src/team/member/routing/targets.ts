@@ -26,7 +26,7 @@ export function unmirroredObjects(db: Database): MemberObject[] {
   return memberLocalObjects(db) ? [] : memberObjects(db);
 }
 
-function teamObjectLabel({brigade, name}: Pick<MemberObject, 'brigade' | 'name'>): string {
+export function teamObjectLabel({brigade, name}: Pick<MemberObject, 'brigade' | 'name'>): string {
   return `Бригада${brigade ? ` «${brigade}»` : ''} · ${name} - уйдёт владельцу на проверку`;
 }
 
@@ -52,7 +52,7 @@ export function sameNameTeamObject(db: Database, name: string): MemberObject | n
   return memberObjects(db).find(object => zoneKey(object.name) === key) ?? null;
 }
 
-function memberVoiceContext({view}: MemberObject, now = new Date()): VoiceOutputContext {
+export function memberVoiceContext({view}: MemberObject, now = new Date()): VoiceOutputContext {
   const works = (view?.works ?? []).map(({id, name, unit, price}) => ({
     id,
     name,

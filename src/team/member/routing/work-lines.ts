@@ -25,7 +25,7 @@ export interface UnmatchedItem {
   unit: string;
 }
 
-interface MatchedWork {
+export interface MatchedWork {
   lines: DraftLine[];
   unmatched: UnmatchedItem[];
   transcript: string;

@@ -101,7 +101,7 @@ async function report(
   }
 }
 
-interface AppliedBatch {
+export interface AppliedBatch {
   applied: number;
   errors: {id: string; reason: string}[];
 }

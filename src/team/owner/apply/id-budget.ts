@@ -49,7 +49,7 @@ export function undoneOfRecord(db: Database, request: OwnerRequest): string[] {
   return [...earlier, ...undoneIds(request)];
 }
 
-interface BudgetDeps extends ServiceDeps {
+export interface BudgetDeps extends ServiceDeps {
   drawn(): string[];
 }
 
