@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import type {StyleProp, ViewStyle} from 'react-native';
 import {StyleSheet, Text} from 'react-native';
 import {Pressable} from '#/ui/kit/Pressable';
 import {type, usePalette} from '#/ui/theme';
@@ -6,7 +7,9 @@ import {type, usePalette} from '#/ui/theme';
 /** What waits for the user, in one line; accented when he has to act. */
 export type Attention = {text: string; accent: boolean};
 
-export function QueueChip({attention: {text, accent}}: {attention: Attention}) {
+type QueueChipProps = {attention: Attention; style?: StyleProp<ViewStyle>};
+
+export function QueueChip({attention: {text, accent}, style}: QueueChipProps) {
   const palette = usePalette();
   return (
     <Pressable
@@ -18,6 +21,7 @@ export function QueueChip({attention: {text, accent}}: {attention: Attention}) {
         styles.chip,
         {borderColor: accent ? palette.accent : palette.border},
         pressed && styles.pressed,
+        style,
       ]}
     >
       <Text

@@ -136,7 +136,7 @@ function CodeCard({team, row}: CrewProps<InviteRow>) {
       <Text selectable style={[type.screenTitle, styles.code, {color: ink}]}>
         {row.code}
       </Text>
-      <QrCode value={inviteLink(row.code)} />
+      <QrCode value={inviteLink(row.code)} size={220} />
       <Muted>
         Покажите QR бригаде: «Ещё → Бригада → Присоединиться к чужой бригаде → Сканировать QR». Или
         отправьте код со ссылкой.

@@ -19,6 +19,8 @@ import {toneColors} from '#/widgets/crews/SoftChip';
 const CLOSED = 'доступ закрыт';
 const NONE_OPEN = 'нет открытых объектов';
 
+const openObject = (id: string) => router.push({pathname: '/object/[id]', params: {id}});
+
 /** The crews of other owners in which the user works. */
 export function MemberBrigades() {
   const db = useWorkspaceDb();
@@ -28,13 +30,13 @@ export function MemberBrigades() {
     <>
       <Title>Я в бригадах</Title>
       {crews.map(crew => (
-        <BrigadeCard key={crew.space} b={crew} />
+        <BrigadeCard key={crew.space} b={crew} open={openObject} />
       ))}
     </>
   );
 }
 
-function BrigadeCard({b}: {b: Membership}) {
+export function BrigadeCard({b, open}: {b: Membership; open: (objectId: string) => void}) {
   const palette = usePalette();
   const {owner_name: owner, color, active, joined} = b;
   const brigade = b.brigade?.trim() || null;
@@ -74,7 +76,7 @@ function BrigadeCard({b}: {b: Membership}) {
                   mark={mark}
                 />
               }
-              onPress={() => router.push({pathname: '/object/[id]', params: {id: object.id}})}
+              onPress={() => open(object.id)}
             />
           ))}
         </View>
@@ -83,7 +85,7 @@ function BrigadeCard({b}: {b: Membership}) {
   );
 }
 
-function InfoRow({icon, children}: {icon: IconName; children: string}) {
+export function InfoRow({icon, children}: {icon: IconName; children: string}) {
   const {inkMuted} = usePalette();
   return (
     <View style={styles.row}>
@@ -93,7 +95,7 @@ function InfoRow({icon, children}: {icon: IconName; children: string}) {
   );
 }
 
-function AccessChip({active, closed}: {active: boolean; closed: string}) {
+export function AccessChip({active, closed}: {active: boolean; closed: string}) {
   const {bg, fg} = toneColors(usePalette(), active ? 'ok' : 'muted');
   return <Pill label={active ? 'активен' : closed} fill={bg} ink={fg} />;
 }

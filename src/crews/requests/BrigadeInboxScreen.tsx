@@ -11,7 +11,7 @@ import {fetchInbox, ownerSession} from './owner-session';
 export function BrigadeInboxScreen({id}: {id: string}) {
   const workspace = useWorkspace();
   const {db} = workspace;
-  const [req] = useDbQuery(() => inboxViews(db, id)[0], [db, id]);
+  const [req] = useDbQuery(() => inboxViews(db, {requestId: id})[0], [db, id]);
   const session = ownerSession(workspace);
 
   // A notification can be ahead of the stored copy.

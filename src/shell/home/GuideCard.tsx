@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
-import {draftRoute} from '#/entry/drafts/draft-route';
+import {useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -26,6 +26,7 @@ function takeStep({key, objectId}: GuideStep): void {
 
 /** One at a time, the first steps of a new user. */
 export function GuideCard({step}: {step: GuideStep}) {
+  const openDraft = useOpenOutputDraft();
   const {key, title, hint, begun} = step;
   const putAside = () => attempt(() => dismissGuideStep(appDb, key, seedDeps));
   return (
@@ -37,7 +38,7 @@ export function GuideCard({step}: {step: GuideStep}) {
         {begun ? (
           <Button
             title={begun === 'unread' ? 'Открыть запись' : 'Проверить'}
-            onPress={() => router.push(begun === 'unread' ? '/jobs' : draftRoute(begun))}
+            onPress={() => (begun === 'unread' ? router.push('/jobs') : openDraft(begun))}
           />
         ) : (
           <Button title={ACTIONS[key].title} onPress={() => takeStep(step)} />

@@ -23,6 +23,7 @@ type WorkCalendarProps = {
   workedDates: ReadonlySet<string>;
   /** The day of the first output. */
   firstEver: string | null;
+  today?: Date;
 };
 
 export function WorkCalendar({
@@ -34,10 +35,10 @@ export function WorkCalendar({
   marked,
   workedDates,
   firstEver,
+  today = new Date(),
 }: WorkCalendarProps) {
   const palette = usePalette();
   const {year, month} = view;
-  const today = new Date();
   const todayDate = toIsoDate(today);
   const missed = missedWorkdays(workedDates, year, month, today, firstEver);
   const forgotten = missed.find(date => date === selected) ?? missed.at(-1);

@@ -156,10 +156,9 @@ function rowsWhere(entity: Entity, condition: string): string {
   return `FROM ${quote(entity)} r WHERE (${condition})`;
 }
 
-/** For a trigger: the row that was written. */
-export function putRow(entity: Entity): string {
+export function putRow(entity: Entity, row: string): string {
   // Without a WHERE the parser takes ON CONFLICT for the condition of a join.
-  return queue(entity, 'NEW', 'WHERE 1');
+  return queue(entity, row, 'WHERE 1');
 }
 
 /** The condition sees each row as `r`. */
@@ -167,14 +166,14 @@ export function putRows(entity: Entity, condition: string): string {
   return queue(entity, 'r', rowsWhere(entity, condition));
 }
 
-/** Queues the dictionary rows that it needs and that nobody has heard of yet. */
-export function supply(entity: Entity): string[] {
+/** Queues the dictionary rows that the row needs and that nobody has heard of yet. */
+export function supply(entity: Entity, row: string): string[] {
   const needed = TEAM_REFERENCES[entity]
     .filter(reference => DICTIONARIES.includes(reference.entity))
-    .map(({field, entity}): [Entity, string] => [entity, `r.id = NEW.${field}`]);
+    .map(({field, entity}): [Entity, string] => [entity, `r.id = ${row}.${field}`]);
   if (entity === 'object_works') {
     const isNorm = (norm: string) =>
-      `${norm}.work_type_id = NEW.work_type_id AND ${norm}.deleted_at IS NULL`;
+      `${norm}.work_type_id = ${row}.work_type_id AND ${norm}.deleted_at IS NULL`;
     needed.push(
       ['materials', `r.id IN (SELECT n.material_id FROM consumption_norms n WHERE ${isNorm('n')})`],
       ['consumption_norms', isNorm('r')],

@@ -72,7 +72,7 @@ const RULES = {
 } satisfies Record<string, (entity: Entity) => Rule>;
 
 function capturing(entity: Entity, event: string): Rule {
-  const body = [BUMP, ...supply(entity), putRow(entity)];
+  const body = [BUMP, ...supply(entity, 'NEW'), putRow(entity, 'NEW')];
   return {event, when: [scope(entity, 'NEW')], body};
 }
 

@@ -195,14 +195,16 @@ export class OwnerTeam {
       invite => this.handOut(invite, label, created),
     );
 
-  readonly rename = ({id, kind}: CrewRow, name: string): Promise<void> =>
-    this.change((api, space) =>
-      api[kind === 'invite' ? 'renameInvite' : 'rename'](space, id, name.trim()),
+  readonly rename = ({id, kind}: CrewRow, name: string, done?: Done): Promise<void> =>
+    this.change(
+      (api, space) => api[kind === 'invite' ? 'renameInvite' : 'rename'](space, id, name.trim()),
+      done,
     );
 
-  readonly recolor = ({id, kind}: CrewRow, color: number): Promise<void> =>
-    this.change((api, space) =>
-      api[kind === 'invite' ? 'recolorInvite' : 'recolor'](space, id, color),
+  readonly recolor = ({id, kind}: CrewRow, color: number, done?: Done): Promise<void> =>
+    this.change(
+      (api, space) => api[kind === 'invite' ? 'recolorInvite' : 'recolor'](space, id, color),
+      done,
     );
 
   readonly setScope = async (

@@ -6,8 +6,6 @@ import {CrewChip} from './member-marks';
 import {useBrigadeMap} from './useBrigadeMap';
 
 const MOST_CORNER_DOTS = 3;
-const CORNER_DOT = 18;
-const OVERLAP = 7;
 
 function useCrewsOf(objectId: string): readonly BrigadeMark[] {
   return useBrigadeMap().get(objectId) ?? [];
@@ -23,18 +21,19 @@ export function TeamBadge() {
 }
 
 /** The crews of an object in the corner of its avatar. */
-export function TeamCorner({objectId}: {objectId: string}) {
+export function TeamCorner({objectId, size = 18}: {objectId: string; size?: number}) {
   const palette = usePalette();
   const crews = useCrewsOf(objectId).slice(0, MOST_CORNER_DOTS);
   if (crews.length === 0) return null;
+  const overlap = size - Math.round(size * 0.6);
   return (
     <View accessible role="img" aria-label={`Бригады: ${namesOf(crews)}`} style={styles.corner}>
       {crews.map((crew, index) => (
         <View
           key={crew.id}
-          style={{zIndex: MOST_CORNER_DOTS - index, marginRight: index > 0 ? -OVERLAP : 0}}
+          style={{zIndex: MOST_CORNER_DOTS - index, marginRight: index > 0 ? -overlap : 0}}
         >
-          <Dot mark={crew} size={CORNER_DOT} ring={palette.surface} />
+          <Dot mark={crew} size={size} ring={palette.surface} />
         </View>
       ))}
     </View>

@@ -20,7 +20,7 @@ export interface CrewPay {
 /** From which a record of the owner's books was made; null for his own records. */
 export function acceptedRequest(db: Database, recordId: string): OwnerRequest | null {
   const origin = recordOrigins(db, [recordId]).get(recordId);
-  const [request] = origin?.member_id ? inboxViews(db, origin.request_id) : [];
+  const [request] = origin?.member_id ? inboxViews(db, {requestId: origin.request_id}) : [];
   return request && isAccepted(request) ? request : null;
 }
 

@@ -91,9 +91,12 @@ export function storeAnswer(db: Database, request: OwnerRequest): void {
     .run();
 }
 
-/** Of all, or the one. */
-export function inboxViews(db: Database, requestId?: string): OwnerRequest[] {
-  return viewsWhere(db, requestId ? eq(teamInbox.request_id, requestId) : undefined);
+export function inboxViews(
+  db: Database,
+  {requestId, objectId}: {requestId?: string | null; objectId?: string | null} = {},
+): OwnerRequest[] {
+  if (requestId) return viewsWhere(db, eq(teamInbox.request_id, requestId));
+  return viewsWhere(db, objectId ? eq(teamInbox.object_id, objectId) : undefined);
 }
 
 /** Checking a view is what costs, so the database chooses first. One that fails the check is left out. */
