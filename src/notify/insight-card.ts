@@ -1,9 +1,11 @@
-import type {Href} from 'expo-router';
+import type {AuditTarget} from '#/domain';
 
-export interface InsightAction {
-  label: string;
-  route: Href;
-}
+export type InsightAction =
+  | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
+  | {label: string; route: 'record'; target: AuditTarget}
+  | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string}
+  | {label: string; route: 'report'; objectId: string; reportId: string}
+  | {label: string; route: 'crew_material'; crewId: string};
 
 /** A task for today that the books themselves point to. */
 export interface InsightCard {

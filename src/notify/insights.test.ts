@@ -71,7 +71,7 @@ test('records of crews wait on their object until the owner has decided', async 
   await apply(accepted);
   const asked = {...accepted, unaccept_requested_at: NOW.toISOString(), unaccept_reason: '9 м'};
   await storeFeed(db, [first, second, accepted]);
-  const action = {route: {pathname: '/object/[id]/requests', params: {id: house}}};
+  const action = {route: 'requests', objectId: house};
   expect(shown()).toMatchObject([{title: '«Дом»: записи бригад ждут вас - 2', action}]);
   await storeFeed(db, [{...first, status: 'rejected'}, {...second, status: 'cancelled'}, asked]);
   expect(shown()).toMatchObject([{hint: 'Бригада просит отменить приёмку: 1.', action}]);
@@ -99,13 +99,13 @@ test('a report whose records are all accepted waits for the owner, too', async (
   };
   work(90);
   await pass();
-  expect(await shown()).toMatchObject([{action: {route: {pathname: '/object/[id]/requests'}}}]);
+  expect(await shown()).toMatchObject([{action: {route: 'requests'}}]);
   const [request] = inboxViews(db);
   const context = applyDepsInMemory(deps, undefined, owner.client.razu, space);
   await acceptRequest(db, team, space, request!, context);
   expect(await shown()).toEqual([]);
   const report = await member.submit([request!.id]);
-  const action = {route: {pathname: '/team/reports', params: {object: owner.house.id}}};
+  const action = {route: 'crew_reports', objectId: owner.house.id};
   expect(await shown()).toMatchObject([{title: '«Дом»: отчёты бригад ждут вас - 1', action}]);
   await team.acceptReport(space, report.id);
   expect(await shown()).toEqual([]);
@@ -122,7 +122,7 @@ test('material that a crew never got waits until the owner has cancelled the han
     {
       title: '«Электрики»: материал ждёт вас - 1',
       hint: expect.stringContaining('не получил - Не привезли') as string,
-      action: {route: {pathname: '/crew/[id]/material', params: {id: member.id}}},
+      action: {route: 'crew_material', crewId: member.id},
     },
   ]);
   await owner.team.cancelHandover(space, id);
@@ -148,7 +148,7 @@ test('what a customer writes under his bill waits until the user has dealt with 
     {
       title: '«Дом»: заказчик написал к отчёту за 01.03.2026 - 31.03.2026',
       hint: 'Анна: И одна не работает',
-      action: {route: {pathname: '/object/[id]', params: {id: site}}},
+      action: {route: 'object', objectId: site},
     },
   ]);
   hideComment(db, id, parseComments(head().comments_json)[1]!, deps);
@@ -370,11 +370,7 @@ test('tells a crew which of its records the owner has refused, and why, until th
   const hint = expect.stringMatching(/^«Внесена дважды»/) as string;
   expect(told()).toMatchObject([
     {title: '«Дом»: заказчик отклонил работу за 10.03.2026', hint},
-    {
-      title: '«Дом»: заказчик отклонил закупку за 10.03.2026',
-      hint,
-      action: {route: {params: {editId: bought}}},
-    },
+    {title: '«Дом»: заказчик отклонил закупку за 10.03.2026', hint, action: {target: {id: bought}}},
   ]);
   edit(id, 8);
   expect(told()).toHaveLength(1);
@@ -413,8 +409,8 @@ test('tells a crew that a correction met the acceptance, until it asks to undo t
   standIn.crews.accept(request);
   const edited = edit(id, 12);
   await pass();
-  const route = {pathname: '/output/new', params: {editId: edited, objectId: site}};
-  expect(told()).toMatchObject([{title: '«Дом»: правка за 10.03.2026 не дошла', action: {route}}]);
+  const target = {screen: 'output', id: edited, object_id: site};
+  expect(told()).toMatchObject([{title: '«Дом»: правка за 10.03.2026 не дошла', action: {target}}]);
   noteUndoAsked(db, await member.team.askUnaccept(space, request, '12 м'), deps.now());
   expect(told()).toEqual([]);
 });
@@ -477,12 +473,12 @@ describe('money that waits', () => {
     payment(house, 45_000_00, reportId);
     expect(told()).toMatchObject({
       hint: 'Напомните заказчику или отметьте оплату, если она пришла. Если 246,38 ₽ простили, нажмите в отчёте «Простить», и долга не будет.',
-      action: {route: {pathname: '/report/[objectId]/[id]', params: {id: reportId}}},
+      action: {route: 'report', reportId},
     });
     sentIn('02', 43_591_00);
     expect(told()).toMatchObject({
       hint: 'Напомните заказчику или отметьте оплату, если она пришла.',
-      action: {route: {pathname: '/object/[id]'}},
+      action: {route: 'object'},
     });
   });
 

@@ -1,5 +1,4 @@
 import {and, eq, gte, isNotNull, like, or} from 'drizzle-orm';
-import {targetRoute} from '#/assistant/audit/findings';
 import {insightsConfig} from '#/content/insights-config';
 import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
@@ -142,7 +141,7 @@ function crewRecords(db: Database): InsightCard[] {
         key: `crew_records:${id}`,
         title: `«${name}»: записи бригад ждут вас - ${rows.length}`,
         hint: hints.filter(Boolean).join(' '),
-        action: {label: 'Открыть записи', route: {pathname: '/object/[id]/requests', params: {id}}},
+        action: {label: 'Открыть записи', route: 'requests', objectId: id},
       };
     });
   // While records wait, they lead to the report.
@@ -153,7 +152,7 @@ function crewRecords(db: Database): InsightCard[] {
       key: `crew_reports:${id}`,
       title: `«${name}»: отчёты бригад ждут вас - ${reports!.get(id)}`,
       hint: 'Примите или верните их: до приёмки это не долг.',
-      action: {label: 'Открыть отчёты', route: {pathname: '/team/reports', params: {object: id}}},
+      action: {label: 'Открыть отчёты', route: 'crew_reports', objectId: id},
     }));
   return [...records, ...inReports];
 }
@@ -196,7 +195,8 @@ const ofOwners = (db: Database, balances: Balances) =>
 const openRecord = (entity: CrewEntity, id: string, object_id: string) =>
   ({
     label: 'Открыть запись',
-    route: targetRoute({screen: SCREEN_OF[entity], id, object_id}),
+    route: 'record',
+    target: {screen: SCREEN_OF[entity], id, object_id},
   }) as const;
 
 /** On a crew's phone: corrections that met the acceptance, and count for nothing unless he asks to undo it. */
@@ -228,7 +228,7 @@ function returnedByOwner(db: Database): InsightCard[] {
       key: `returned:${id}`,
       title: `«${objectName}»: отчёт за ${formatPeriod(period)} вернули`,
       hint: `${capitalized(returned.get(id)!)}. Поправьте его и отправьте снова.`,
-      action: {label: 'Открыть объект', route: {pathname: '/object/[id]', params: {id: objectId}}},
+      action: {label: 'Открыть объект', route: 'object', objectId},
     }));
 }
 
@@ -242,10 +242,7 @@ function crewMaterial(db: Database): InsightCard[] {
       key: `crew_material:${id}`,
       title: `${brigade ? `«${brigade}»` : 'Бригада'}: материал ждёт вас - ${handovers.length}`,
       hint: handovers.map(handoverText).join('\n'),
-      action: {
-        label: 'Открыть материал',
-        route: {pathname: '/crew/[id]/material', params: {id: crewId}},
-      },
+      action: {label: 'Открыть материал', route: 'crew_material', crewId},
     };
   });
 }
@@ -258,10 +255,7 @@ function customerComments(db: Database, today: string): InsightCard[] {
     key: `customer_comment:${report.id}:${comment.created_at}`,
     title: `«${objectName}»: заказчик написал к отчёту за ${formatPeriod(report)}`,
     hint: commentLine(comment),
-    action: {
-      label: 'Открыть объект',
-      route: {pathname: '/object/[id]', params: {id: report.objectId}},
-    },
+    action: {label: 'Открыть объект', route: 'object', objectId: report.objectId},
   }));
 }
 
@@ -282,7 +276,7 @@ function enteredTwice(db: Database, today: string): readonly RepeatedEntry[] {
 function repeatedCard(db: Database, entry: RepeatedEntry): InsightCard {
   const object_name = getObject(db, entry.object_id ?? '')?.name ?? '';
   const {id, title, detail: hint} = repeatedEntry({...entry, object_name});
-  const action = {label: 'Открыть запись', route: targetRoute(entry.target)} as const;
+  const action = {label: 'Открыть запись', route: 'record', target: entry.target} as const;
   return {kind: 'repeated_payment', key: id, title, hint, action};
 }
 
@@ -298,7 +292,7 @@ function waitingReceipts(db: Database): InsightCard[] {
       key: 'unparsed_receipts',
       title: jobs.length === 1 ? one : `${many}: ${jobs.length}`,
       hint: `${all} ещё не проведены - материал не на складе, маржа объектов завышена.`,
-      action: {label: 'Разобрать', route: '/jobs'},
+      action: {label: 'Разобрать', route: 'jobs'},
     },
   ];
 }
@@ -338,9 +332,10 @@ function missingIncome(
       action: material
         ? {
             label: 'Открыть материал',
-            route: targetRoute({screen: 'material', id: material.id}),
+            route: 'record',
+            target: {screen: 'material', id: material.id},
           }
-        : {label: 'Внести чек', route: '/receipt'},
+        : {label: 'Внести чек', route: 'receipt'},
     },
   ];
 }
@@ -356,7 +351,7 @@ function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConf
       hint: isElsewhere
         ? 'Что-то докупал и не внёс на другом устройстве? Сфотографируйте чек - разберу потом.'
         : 'Что-то докупал? Сфотографируйте чек - разберу потом, в отчёт попадёт.',
-      action: {label: 'Чек на потом', route: {pathname: '/receipt', params: {later: '1'}}},
+      action: {label: 'Чек на потом', route: 'receipt_later'},
     },
   ];
 }

@@ -96,7 +96,7 @@ function toBill(
       key: `unbilled_work:${id}`,
       title: `«${name}»: ${done} на ${formatRub(amount)} без отчёта, ${days} дн.`,
       hint: whereToBill(parts),
-      action: {label: 'Открыть объект', route: {pathname: '/object/[id]', params: {id}}},
+      action: {label: 'Открыть объект', route: 'object', objectId: id},
     },
   };
 }
@@ -133,10 +133,7 @@ function toCollect(
         : ['Напомните заказчику или отметьте оплату, если она пришла.', forgiven?.advice]
             .filter(Boolean)
             .join(' '),
-      action: forgiven?.action ?? {
-        label: 'Открыть объект',
-        route: {pathname: '/object/[id]', params: {id}},
-      },
+      action: forgiven?.action ?? {label: 'Открыть объект', route: 'object', objectId: id},
     },
   };
 }
@@ -154,11 +151,5 @@ function perhapsForgiven(
   if (!advice || others.includes(null) || changedReports(db, objectId, reportId).length > 0) {
     return null;
   }
-  return {
-    advice,
-    action: {
-      label: 'Открыть отчёт',
-      route: {pathname: '/report/[objectId]/[id]', params: {objectId, id: reportId}},
-    },
-  };
+  return {advice, action: {label: 'Открыть отчёт', route: 'report', objectId, reportId}};
 }

@@ -5,6 +5,7 @@ import {jsonList} from '#/db/json-list';
 import {getSetting, setJsonSetting} from '#/db/settings';
 import type {Money} from '#/domain';
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
@@ -16,8 +17,8 @@ const REPLACED = 'replaced_prices';
 export const STALE = (name: string) =>
   `Цена «${name}» изменилась, пока вы смотрели. Посчитайте заново.`;
 
-function objectBulkRows(db: Database, objectId: string): BulkRow[] {
-  return listObjectPrice(db, objectId).map(line => ({
+export function objectBulkRows(price: readonly PriceLine[]): BulkRow[] {
+  return price.map(line => ({
     key: line.object_work_id,
     workTypeId: line.work_type_id,
     objectWorkId: line.object_work_id,
@@ -45,7 +46,7 @@ function defaultBulkRows(db: Database): BulkRow[] {
 
 /** The price list of the object; without one, the default price list. */
 export function bulkRows(db: Database, objectId: string | null): BulkRow[] {
-  return objectId === null ? defaultBulkRows(db) : objectBulkRows(db, objectId);
+  return objectId === null ? defaultBulkRows(db) : objectBulkRows(listObjectPrice(db, objectId));
 }
 
 /** Writes the ticked lines, or none when a price has changed since the user looked at them. */

@@ -1,43 +1,45 @@
 import type {ReactNode} from 'react';
 import {useCallback, useEffect, useMemo, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {onBackButton} from '#/platform/back-button';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
-import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {Button} from '#/ui/kit/Button';
-import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {BulkAction} from './asked-op';
 import {distinctUnits} from './asked-op';
-import {applyBulk, bulkRows} from './bulk-prices';
+import {applyBulk} from './bulk-prices';
 import {BulkBar} from './BulkBar';
 import {bulkNote, BulkConfirmSheet} from './BulkConfirmSheet';
 import {BulkList} from './BulkList';
 import {BulkParamSheet} from './BulkParamSheet';
-import type {BulkLine, PriceOp} from './price-ops';
+import type {BulkLine, BulkRow, PriceOp} from './price-ops';
 import {bulkLines, filterRows, opLabel} from './price-ops';
 import {toggleAll, toggleOne} from './selection';
 
+type BulkPricesProps = {
+  db: Database;
+  /** The object whose price list is shown; null for the default one. */
+  objectId: string | null;
+  rows: readonly BulkRow[];
+  /** The prices may have changed: gets the default prices that were written. */
+  onApplied?: (updates: PriceUpdate[]) => void;
+};
+
 type BulkPrices = {
-  /** Takes the place of the whole screen once works are to be chosen. */
-  screen: ReactNode;
-  startButton: ReactNode;
+  selecting: boolean;
+  start: () => void;
+  /** Takes the place of the whole scrolling screen while selecting. */
+  list: ReactNode;
+  /** Stands under the list. */
+  bar: ReactNode;
 };
 
 type OpenSheet = {ask: BulkAction} | {op: PriceOp; lines: BulkLine[]};
 
-/**
- * Changes many prices of one price list at once: of an object's, or of the default one. `onApplied` gets the default
- * prices that were written.
- */
-export function useBulkPrices(
-  objectId: string | null,
-  onApplied: (updates: PriceUpdate[]) => void,
-): BulkPrices {
-  const db = useWorkspaceDb();
+/** Changes many prices of one price list at once. */
+export function useBulkPrices({db, objectId, rows, onApplied}: BulkPricesProps): BulkPrices {
   const [selecting, setSelecting] = useState(false);
-  const [rows] = useDbQuery(() => bulkRows(db, objectId), [db, objectId]);
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [query, setQuery] = useState('');
   const [sheet, setSheet] = useState<OpenSheet | null>(null);
@@ -54,15 +56,8 @@ export function useBulkPrices(
   useEffect(() => (selecting ? onBackButton(finish) : undefined), [selecting, finish]);
   const toggle = useCallback((key: string) => setSelected(old => toggleOne(old, key)), []);
 
-  const startButton = (
-    <Button
-      title="Выбрать - поменять цены разом"
-      icon="square-check"
-      kind="secondary"
-      onPress={() => setSelecting(true)}
-    />
-  );
-  if (!selecting) return {screen: null, startButton};
+  const start = () => setSelecting(true);
+  if (!selecting) return {selecting, start, list: null, bar: null};
 
   const hasBase = rows.some(row => row.base !== null);
   const base = objectId !== null ? 'Как в основном' : hasBase ? 'Прежние цены' : null;
@@ -86,11 +81,13 @@ export function useBulkPrices(
     });
     if (isSaved) finish();
     else setSheet(null);
-    onApplied(updates);
+    onApplied?.(updates);
   };
   const closeSheet = () => setSheet(null);
-  const screen = (
-    <>
+  return {
+    selecting,
+    start,
+    list: (
       <BulkList
         rows={visible}
         selected={selected}
@@ -106,32 +103,35 @@ export function useBulkPrices(
           )
         }
       />
-      <BulkBar
-        count={chosen.length}
-        base={base}
-        onAction={kind => (kind === 'base' ? review({kind}) : setSheet({ask: kind}))}
-        onDone={finish}
-      />
-      {sheet && 'ask' in sheet && (
-        <BulkParamSheet
-          action={sheet.ask}
+    ),
+    bar: (
+      <>
+        <BulkBar
           count={chosen.length}
-          units={distinctUnits(chosen)}
-          onNext={review}
-          onClose={closeSheet}
+          base={base}
+          onAction={kind => (kind === 'base' ? review({kind}) : setSheet({ask: kind}))}
+          onDone={finish}
         />
-      )}
-      {sheet && 'op' in sheet && (
-        <BulkConfirmSheet
-          title={(sheet.op.kind === 'base' && base) || opLabel(sheet.op)}
-          note={bulkNote(db, objectId)}
-          lines={sheet.lines}
-          onChange={lines => setSheet({op: sheet.op, lines})}
-          onSave={() => save(sheet.lines)}
-          onClose={closeSheet}
-        />
-      )}
-    </>
-  );
-  return {screen, startButton};
+        {sheet && 'ask' in sheet && (
+          <BulkParamSheet
+            action={sheet.ask}
+            count={chosen.length}
+            units={distinctUnits(chosen)}
+            onNext={review}
+            onClose={closeSheet}
+          />
+        )}
+        {sheet && 'op' in sheet && (
+          <BulkConfirmSheet
+            title={(sheet.op.kind === 'base' && base) || opLabel(sheet.op)}
+            note={bulkNote(db, objectId)}
+            lines={sheet.lines}
+            onChange={lines => setSheet({op: sheet.op, lines})}
+            onSave={() => save(sheet.lines)}
+            onClose={closeSheet}
+          />
+        )}
+      </>
+    ),
+  };
 }

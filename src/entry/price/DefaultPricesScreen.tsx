@@ -1,4 +1,6 @@
 import {useState} from 'react';
+import {bulkRows} from '#/assistant/prices/bulk-prices';
+import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
@@ -39,7 +41,8 @@ export function DefaultPricesScreen() {
   const [works] = useDbQuery(() => listWorkTypes(db), [db]);
   const refresh = useScreenRefresh();
   const {offerDefaults, sheet} = useOldPriceQuestion(db);
-  const bulk = useBulkPrices(null, offerDefaults);
+  const [toSelect] = useDbQuery(() => bulkRows(db, null), [db]);
+  const bulk = useBulkPrices({db, objectId: null, rows: toSelect, onApplied: offerDefaults});
   const [unitOf, setUnitOf] = useState<string | null>(null);
   const changedWork = works.find(work => work.id === unitOf);
 
@@ -91,7 +94,14 @@ export function DefaultPricesScreen() {
     }
   };
 
-  if (bulk.screen) return bulk.screen;
+  if (bulk.selecting) {
+    return (
+      <>
+        {bulk.list}
+        {bulk.bar}
+      </>
+    );
+  }
   const intro = (mayChoose: boolean) => (
     <SpacedRow key="intro">
       <Muted>
@@ -99,7 +109,7 @@ export function DefaultPricesScreen() {
         единицу. Новые работы попадут в объекты при создании или по кнопке «Подтянуть» в прайсе
         объекта.
       </Muted>
-      {mayChoose && works.length > 1 && bulk.startButton}
+      {mayChoose && works.length > 1 && <BulkStartButton onPress={bulk.start} />}
     </SpacedRow>
   );
   return (

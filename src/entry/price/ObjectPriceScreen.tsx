@@ -1,3 +1,6 @@
+import {useMemo} from 'react';
+import {objectBulkRows} from '#/assistant/prices/bulk-prices';
+import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
@@ -81,8 +84,10 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   );
   const refresh = useScreenRefresh();
   const {pullAll, sheet} = useWorkPull({objectId: id, proposal: pull});
+  const toSelect = useMemo(() => objectBulkRows(rows), [rows]);
   const {askTogether, askOnChange, askAfter, sheet: offerSheet} = useOldPriceQuestion(db);
-  const bulk = useBulkPrices(id, () => askTogether(id, rows));
+  const onApplied = () => askTogether(id, rows);
+  const bulk = useBulkPrices({db, objectId: id, rows: toSelect, onApplied});
 
   /** However a price was entered, the old one may still stand elsewhere. */
   const changePrices = (write: () => void) => askOnChange(id, () => attempt(write));
@@ -106,8 +111,19 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
       () => attempt(() => removeObjectWork(db, line.id, seedDeps)),
     );
 
-  if (bulk.screen) return bulk.screen;
-  const bulkStart = <SpacedRow key="bulk">{bulk.startButton}</SpacedRow>;
+  if (bulk.selecting) {
+    return (
+      <>
+        {bulk.list}
+        {bulk.bar}
+      </>
+    );
+  }
+  const bulkStart = (
+    <SpacedRow key="bulk">
+      <BulkStartButton onPress={bulk.start} />
+    </SpacedRow>
+  );
   return (
     <>
       <ObjectVoicePrices id={id} save={changePrices}>

@@ -413,17 +413,19 @@ test('advice on one of several materials leads to that one, and to a receipt whe
   const cable = material({name: 'Кабель ВВГнг-LS 3×1,5'});
   createManualWriteoff(db, {...used, material_id: cable}, deps);
   const ways = () => [
-    collectInsights(db, new Date(deps.now())).map(({action}) => action.route),
+    collectInsights(db, new Date(deps.now())).map(({action}) =>
+      action?.route === 'record' ? action.target : action?.route,
+    ),
     whatWaits(db, site, localDay(deps.now())).flatMap(({text, way}) =>
       text.includes('без цены') ? way?.route : [],
     ),
   ];
-  expect(ways()).toEqual([['/receipt'], ['/receipt']]);
+  expect(ways()).toEqual([['receipt'], ['/receipt']]);
   noteOtherDevice(db, deps.now(), deps.now());
-  expect(ways()).toEqual([['/receipt'], ['/receipt']]);
+  expect(ways()).toEqual([['receipt'], ['/receipt']]);
   buy(material({name: 'ВВГнг(А)-LS 3х1,5'}), 100, 60_00);
   expect(ways()).toEqual([
-    [{pathname: '/material/[id]', params: {id: cable}}],
+    [{screen: 'material', id: cable}],
     [{pathname: '/material/[id]', params: {id: cable}}],
   ]);
 });

@@ -1,5 +1,7 @@
+import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {useEffect, useMemo} from 'react';
+import {targetRoute} from '#/assistant/audit/findings';
 import {seedDeps} from '#/db/app-db';
 import {keptReading} from '#/db/kept-reading';
 import type {ObjectBalance} from '#/ledger/money/home-money';
@@ -14,6 +16,32 @@ import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+
+function routeOf({action}: InsightCard): Href {
+  switch (action.route) {
+    case 'jobs':
+      return '/jobs';
+    case 'receipt':
+      return '/receipt';
+    case 'receipt_later':
+      return {pathname: '/receipt', params: {later: '1'}};
+    case 'record':
+      return targetRoute(action.target);
+    case 'object':
+      return {pathname: '/object/[id]', params: {id: action.objectId}};
+    case 'requests':
+      return {pathname: '/object/[id]/requests', params: {id: action.objectId}};
+    case 'report':
+      return {
+        pathname: '/report/[objectId]/[id]',
+        params: {objectId: action.objectId, id: action.reportId},
+      };
+    case 'crew_material':
+      return {pathname: '/crew/[id]/material', params: {id: action.crewId}};
+    case 'crew_reports':
+      return {pathname: '/team/reports', params: {object: action.objectId}};
+  }
+}
 
 /** The tasks of the day. */
 export function InsightCards({debts}: {debts: ReadonlyMap<string, ObjectBalance>}) {
@@ -53,7 +81,7 @@ export function InsightCards({debts}: {debts: ReadonlyMap<string, ObjectBalance>
             <Button
               title={card.action.label}
               kind="secondary"
-              onPress={() => router.push(card.action.route)}
+              onPress={() => router.push(routeOf(card))}
             />
             <Button title="Скрыть" kind="secondary" onPress={() => askToHide(card)} />
           </ButtonRow>
