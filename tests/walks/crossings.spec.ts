@@ -84,7 +84,8 @@ test('a form that notifications led away from goes on from the books as they are
   const save = button(page, 'Сохранить изменения');
   await expect(async () => {
     await page.goBack();
-    await expect(save).toBeVisible({timeout: 1000});
+    // The form may take longer to come up than the address.
+    expect(page.url()).toContain('/output/');
   }).toPass();
   await expect(field(page, /^Зона/)).toHaveValue('этаж 2');
   await save.click();

@@ -421,7 +421,7 @@ test('a first receipt that waited for the consent is found on its object', async
   await openWithCable(page, {consent: false});
   standIn.model.script('receipt', DOWELS);
   await page.evaluate(() => app.router.push('/objects'));
-  await shown(page, 'Дом', {exact: true}).click();
+  await button(page, /^Дом 0/).click();
   await button(page, 'Чек на объект').click();
   await choose(page, 'Снять', 'assets/icon.png');
   await button(page, 'Разобрать сейчас').click();

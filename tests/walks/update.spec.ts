@@ -50,7 +50,8 @@ test('a build that was put off stays away, and the next one is offered', async (
   await expect(shown(page, 'Вышла сборка')).toBeHidden();
   expect(standIn.requests('/version')).toHaveLength(1);
 
-  await page.clock.setSystemTime(Date.now() + DAY_MS);
+  const now = await page.evaluate(() => Date.now());
+  await page.clock.setSystemTime(now + DAY_MS);
   await reload(page);
   await expect(shown(page, 'Вышла сборка 1.46 (46)')).toBeVisible();
   await button(page, 'Обновить').click();
