@@ -1,6 +1,7 @@
 import type {Page} from '@playwright/test';
 import {expectOnlyNamedFiles} from './captured-files';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import type {ControlledStandIn} from '../server/controls';
 import {JPEG} from '../server/pictures';
 import {limitUntil, RECEIPT, receiptItem} from '../server/receipts';
 import {openCrewAtWork} from './crews';
@@ -468,18 +469,23 @@ test('a payment and a purchase that were told with the work are not lost', async
   expect(await page.evaluate(waiting)).toBe(0);
 });
 
+/** A day's work, and that the customer has paid. */
+async function tellOfPayment(page: Page, standIn: ControlledStandIn): Promise<void> {
+  const {items, ...heard} = await openSite(page);
+  const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
+  const day = {...heard, items: [items[1]], writeoffs: [], buys: [], warnings: [], paid};
+  standIn.model.script('voice_output', day);
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+}
+
 for (const isLeft of [false, true]) {
   test(`who is asked about a payment as he books a day ${isLeft ? 'and goes back without it presses again' : 'has booked it once that is saved'}`, async ({
     page,
     standIn,
   }) => {
-    const {items, ...heard} = await openSite(page);
-    const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
-    const day = {...heard, items: [items[1]], writeoffs: [], buys: [], warnings: [], paid};
-    standIn.model.script('voice_output', day);
-    await giveConsent(page);
-    await button(page, 'Надиктовать выработку').click();
-    await dictate(page);
+    await tellOfPayment(page, standIn);
     await button(page, 'Провести выработку').click();
     await answer(page, 'Внесите и это', 'Платёж / расход');
     if (isLeft) {
@@ -498,13 +504,7 @@ test('who enters a payment later has booked the day, and finds the payment waiti
   page,
   standIn,
 }) => {
-  const {items, ...heard} = await openSite(page);
-  const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
-  const day = {...heard, items: [items[1]], writeoffs: [], buys: [], warnings: [], paid};
-  standIn.model.script('voice_output', day);
-  await giveConsent(page);
-  await button(page, 'Надиктовать выработку').click();
-  await dictate(page);
+  await tellOfPayment(page, standIn);
   await expect(page).toHaveURL(/\/confirm\/voice\//);
   const confirmation = page.url();
   await button(page, 'Провести выработку').click();

@@ -69,17 +69,22 @@ export function issuesOnObject(
     };
   });
   // Only where something is lacking, and once for all of it.
-  let receipts: readonly Job[] | undefined;
+  let waiting: ReturnType<typeof readWaiting> | undefined;
   return writeoffIssues(stock, lines, (material, qty) => {
     if (qty <= material.stock_qty) return pricedElsewhere(db);
-    receipts ??= waitingReceipts(db, objectId);
-    const isToBook = receipts.some(
+    waiting ??= readWaiting(db, objectId);
+    const isToBook = waiting.receipts.some(
       ({result_json: read}) => read?.includes(material.id) ?? !material.unkept,
     );
     if (isToBook) return ON_RECEIPT;
-    const isOnReceipt = usableFor(material.unit)(material.name, goodsOn(receipts)).length > 0;
+    const isOnReceipt = usableFor(material.unit)(material.name, waiting.goods).length > 0;
     return foundFor(db, objectId, {...material, isOnReceipt}, qty, used);
   });
+}
+
+function readWaiting(db: Database, objectId: PlaceId) {
+  const receipts = waitingReceipts(db, objectId);
+  return {receipts, goods: goodsOn(receipts)};
 }
 
 /** As they are called there. */

@@ -12,6 +12,7 @@ import {
 } from '#/db/schema/ledger';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
+import {unindexed} from '#/db/unindexed';
 import type {Period, Quantity} from '#/domain';
 import {
   alikeMaterials,
@@ -284,7 +285,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
 /** What was bought for the warehouse by the day of a record of work, and entered after it. */
 function enteredLate(db: Database, objectId: string, {from, to}: Period) {
   const isSince = and(
-    lte(purchases.doc_date, outputs.work_date),
+    lte(unindexed(purchases.doc_date), outputs.work_date),
     gt(purchases.created_at, outputs.created_at),
   );
   return db

@@ -1,8 +1,11 @@
+import {and, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
+import {reportLines} from '#/db/schema/records';
 import type {ReportLine} from '#/domain';
 import {chargesOfRoom, formatPeriod, isRoomPrice} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
-import {linesInRooms} from '#/ledger/bills/stored-lines';
+import {isLiveLineOf, linesInRooms} from '#/ledger/bills/stored-lines';
 import {roomsOn} from '#/ledger/output/same-room';
 import type {SentPeriod} from '#/reports/records/records';
 
@@ -12,10 +15,14 @@ export interface RoomPrices {
   lines: readonly ReportLine[];
 }
 
+/** Few bills have any: the others need not be read. */
+const hasOwnLines = (db: Database, id: string): boolean =>
+  hasAny(db, reportLines, and(isLiveLineOf(id), eq(reportLines.kind, 'extra')));
+
 /** Those of the bills of the object, but for this one. */
 export const pricesOfRooms = (db: Database, objectId: string, reportId?: string): RoomPrices[] =>
   billsInForce(db, objectId)
-    .filter(({id}) => id !== reportId)
+    .filter(({id}) => id !== reportId && hasOwnLines(db, id))
     .map(bill => {
       const lines = linesInRooms(db, objectId, bill);
       return {bill, lines: lines.filter(isRoomPrice)};
