@@ -5,7 +5,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
 import {createCashOp} from '#/ledger/money/cash';
-import {paidBefore, payoutLike} from '#/ledger/money/repeated';
+import {paidBefore, payoutLike} from '#/ledger/money/paid-before';
 import {collectInsights} from '#/notify/insights';
 import {cancelPayment, listPayments} from '#/team/owner/payouts/payments';
 import {paidLines, queuePayout} from '#/team/owner/payouts/payouts';

@@ -14,8 +14,8 @@ import {
 } from '#/domain';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {deleteCashOp} from '#/ledger/money/cash';
-import type {PaidBefore} from '#/ledger/money/repeated';
-import {payoutLike} from '#/ledger/money/repeated';
+import type {PaidBefore} from '#/ledger/money/paid-before';
+import {payoutLike} from '#/ledger/money/paid-before';
 import type {PayoutEntry} from '#/team/owner/payouts/payouts';
 import {planPayout, queuePayout} from '#/team/owner/payouts/payouts';
 import {totalOrNone} from '#/ui/numbers/typed-numbers';

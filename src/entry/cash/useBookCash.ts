@@ -26,7 +26,7 @@ import {
   returnToCustomer,
   wentOut,
 } from '#/ledger/money/refunds';
-import {opLike, paidBefore} from '#/ledger/money/repeated';
+import {opLike, paidBefore} from '#/ledger/money/paid-before';
 import {loweredBy} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {objectNames, placeName} from '#/ledger/stock/place-names';

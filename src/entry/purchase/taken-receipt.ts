@@ -35,7 +35,7 @@ import {
 } from '#/ledger/buying/same-purchase';
 import {discardJob, getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {opLike} from '#/ledger/money/repeated';
+import {opLike} from '#/ledger/money/paid-before';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';

@@ -11,7 +11,7 @@ import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {spentBefore} from '#/ledger/money/repeated';
+import {spentBefore} from '#/ledger/money/paid-before';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';

@@ -1,186 +1,40 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, eq, gt, gte, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, eq, gt, gte, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
-import {isNearDay} from '#/db/near-day';
 import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
 import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
-import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
-import type {Money, RepeatedEntry} from '#/domain';
-import {
-  aboutSum,
-  isAboutSum,
-  bookDay,
-  DAY_MS,
-  dayFrom,
-  daysSince,
-  formatRub,
-  groupBy,
-  isWorthReminding,
-  kopecks,
-  localNoon,
-  MONEY_TOLERANCE,
-  sumKopecks,
-} from '#/domain';
+import type {RepeatedEntry} from '#/domain';
+import {DAY_MS, dayFrom, formatRub, groupBy, sumKopecks} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {superfluous} from '#/ledger/buying/purchase-edits';
-import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
+import type {Purchase} from '#/ledger/buying/purchases';
 import type {Bought} from '#/ledger/buying/same-purchase';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
-import {crewNamed} from '#/ledger/crews/crew-named';
 import {isOwnObject} from '#/ledger/crews/links';
 import {linesOfBoth} from '#/ledger/entered-by-both';
 import {askedHere} from '#/ledger/entered-elsewhere';
 import {cashCategoryLabel} from '#/ledger/labels';
-import {totalToStore} from '#/ledger/limits';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import {hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {samePlace} from '#/ledger/stock/places';
 import {repeatedTaking} from '#/ledger/stock/taken-twice';
-import type {CashInput, CashOp} from './cash';
+import type {CashOp} from './cash';
 import {isCustomerPayment} from './cash';
-import {isToldAsAdvance, owedOn, readPaid} from './refunds';
-
-/** Not what a purchase or a crew's payout has entered: two crews may get the same on one day. */
-const isByHand = and(
-  isNull(cashOps.deleted_at),
-  // Thousands have none: a day finds fewer.
-  isNull(unindexed(cashOps.purchase_id)),
-  ne(cashOps.category, 'brigade_payout'),
-);
-
-const ROUND_SUM = 100_00;
-
-/** «Заправился на две пятьсот» is said of 2 487,20 ₽, and kopecks are left out anywhere. */
-const isToldFor = (told: Money, paid: Money): boolean =>
-  Math.abs(told - paid) < 1_00 || (told % ROUND_SUM === 0 && isAboutSum(told, paid));
-
-/** Who owes as much pays round sums week by week. */
-const mayComeAgain = (db: Database, objectId: string, amount: Money, least: Money): boolean =>
-  amount % ROUND_SUM === 0 && owedOn(db, objectId) + MONEY_TOLERANCE >= least;
-
-/**
- * An operation that stands in the books already with the same day, object, sum and kind. What a customer has paid is
- * also entered from his bill on one day, and with all payments of the week on another.
- */
-export function opLike(db: Database, input: CashInput): CashOp | null {
-  const {kind, category, amount, op_date, object_id = null} = input;
-  const isOnce = () => !object_id || !mayComeAgain(db, object_id, amount, amount);
-  const isOfBill = category === 'customer_payment' && !isToldAsAdvance(input);
-  const days = isOfBill && isOnce() ? DAYS_APART - 1 : 0;
-  const ofKind = db
-    .select()
-    .from(cashOps)
-    .where(
-      and(
-        isNearDay(cashOps.op_date, op_date, days),
-        eq(cashOps.kind, kind),
-        eq(cashOps.category, category),
-        sql`${cashOps.object_id} is ${object_id}`,
-        isByHand,
-      ),
-    )
-    .orderBy(asc(cashOps.created_at))
-    .all();
-  // What is still owed to the kopeck is the rest, and no other payment told anew.
-  const isRest = () => object_id && Math.abs(owedOn(db, object_id) - amount) <= MONEY_TOLERANCE;
-  const isRounded = days > 0 && !isRest();
-  const ofSum = ofKind.filter(op =>
-    kind === 'out'
-      ? isToldFor(amount, op.amount) || isToldFor(op.amount, amount)
-      : op.amount === amount || (isRounded && isAboutSum(op.amount, amount)),
-  );
-  const ofDay = ofKind.filter(op => op.op_date === op_date);
-  // Small calls bring the same fee on many days, or at another address.
-  const isHabit = new Set(ofSum.map(op => op.op_date)).size > 1;
-  const isOther = (op: CashOp) => isHabit || isOtherAddress(op, input);
-  const like = ofSum.find(op => ofDay.includes(op) || !isOther(op));
-  if (like) return like;
-  // One transfer for two bills may have been entered bill by bill.
-  const isInParts = days > 0 && sumKopecks(ofDay.map(op => op.amount)) === amount;
-  return isInParts ? {...ofDay[0]!, amount} : paidElsewhere(db, input, days > 0);
-}
-
-type Paid = Pick<CashInput, 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
-
-/** Words differ each time that one payment is told, the number of a house doesn't. */
-function isOtherAddress(one: Paid, other: Paid): boolean {
-  const [number, otherNumber] = [one, other].map(({note}) => note?.replace(/\D/g, ''));
-  return Boolean(number && otherNumber && number !== otherNumber);
-}
-
-/** The same transfer on another object: on another one of the customer, or as another customer's. */
-function paidElsewhere(db: Database, input: CashInput, isOnce: boolean): CashOp | null {
-  if (input.category !== 'customer_payment') return null;
-  const isOfSum = and(isCustomerPayment, eq(cashOps.amount, input.amount), isByHand);
-  const paid = db.select().from(cashOps).where(isOfSum).all();
-  const isHis = (op: CashOp) => op.op_date === input.op_date && isOfOneCustomer(db, op, input);
-  const his = isOnce && paid.find(isHis);
-  // One from the trash has an id already.
-  return his || (paidAhead(db, [...paid, {...input, id: undefined}]) ? paid[0]! : null);
-}
-
-function isOfOneCustomer(db: Database, ...both: [one: Paid, other: Paid]): boolean {
-  const [one, other] = both.map(({object_id}) => findRow(db, objects, object_id ?? ''));
-  return Boolean(one?.customer_name) && one!.customer_name === other?.customer_name;
-}
-
-/** Advances are as round. */
-const ROUND_ADVANCE = 5_000_00;
-
-/** Who mends or completes an entry days later leaves that day's date; only a round sum comes again by then. */
-function mayBeOfDay({op_date, amount}: Pick<Paid, 'op_date' | 'amount'>, day: string): boolean {
-  const days = Math.abs(daysSince(op_date, localNoon(day)));
-  return days === 0 || (days < DAYS_APART && amount % ROUND_SUM !== 0);
-}
-
-/**
- * Of one transfer that was entered on the objects of two customers, the entry where nobody owed as much. More often it
- * is a fee, or both owe it, or one is told as an advance. What isn't in the books yet has no id.
- */
-function paidAhead<Op extends Paid & {id?: string}>(db: Database, ofSum: readonly Op[]): Op | null {
-  const [one, other, ...more] = ofSum;
-  if (!one?.object_id || !other?.object_id || more.length > 0) return null;
-  if (!mayBeOfDay(one, other.op_date) || one.amount % ROUND_ADVANCE === 0) return null;
-  const paidBy = readPaid(db, [one.object_id, other.object_id]);
-  const [ahead, ...both] = [one, other].filter(({id, amount, op_date, object_id}) => {
-    const {owed} = paidBy(object_id!, op_date);
-    return isWorthReminding(id ? -owed : amount - owed);
-  });
-  return ahead && both.length === 0 && !isToldAsAdvance(ahead) ? ahead : null;
-}
-
-/** A purchase or a crew's payout of that day and sum: its payment is told again as an expense. */
-export function paidBefore(db: Database, {kind, amount, op_date}: CashInput): CashOp | null {
-  if (kind !== 'out') return null;
-  const payout = crewPayouts(db).find(paid => paid.date === op_date && paid.amount === amount);
-  // It may stand there in parts.
-  if (payout) return {...findRow(db, cashOps, payout.op)!, amount};
-  const {op_date: date, purchase_id, deleted_at} = cashOps;
-  const isBought = and(eq(date, op_date), isNotNull(purchase_id), isNull(deleted_at));
-  const bought = db.select().from(cashOps).where(isBought).all();
-  return bought.find(op => isToldFor(amount, op.amount)) ?? null;
-}
-
-/** What was spent already, where a receipt makes it anew: as one of its expenses, or all of it. */
-export function spentBefore(
-  db: Database,
-  {doc_date, items, expenses = [], is_customer_supplied}: PurchaseInput,
-): CashOp | null {
-  if (is_customer_supplied) return null;
-  const amounts = expenses.map(({amount}) => amount);
-  const total = kopecks(totalToStore(items) + sumKopecks(amounts));
-  const isNear = isNearDay(cashOps.op_date, doc_date, DAYS_APART - 1);
-  const isSpent = and(isNear, eq(cashOps.kind, 'out'), isByHand);
-  const near = db.select().from(cashOps).where(isSpent).all();
-  const spent = near.filter(op => mayBeOfDay(op, doc_date));
-  // «Прочее» is a helper's pay, and no material.
-  const sumsFor = ({category}: CashOp) => (category === 'other' ? amounts : [total, ...amounts]);
-  return spent.find(op => sumsFor(op).some(sum => isToldFor(op.amount, sum))) ?? null;
-}
+import type {Paid} from './paid-before';
+import {
+  ROUND_SUM,
+  crewPayouts,
+  isByHand,
+  isOfOneCustomer,
+  isOtherAddress,
+  isToldFor,
+  mayComeAgain,
+  paidAhead,
+} from './paid-before';
 
 type ReadRepeated = (db: Database, since?: string) => RepeatedEntry[];
 
@@ -212,71 +66,6 @@ const isSince = (column: SQLiteColumn, day?: string) => (day ? gte(column, day) 
 export function repeatedEntries(db: Database, since?: string): RepeatedEntry[] {
   const entries = REPEATED_ENTRIES.flatMap(read => read(db, since));
   return askedHere(db, entries);
-}
-
-/** What one crew was paid at one time, over however many of its objects and reports it was spread. */
-function crewPayouts(db: Database) {
-  const {id, batch_id, member_id: crew, brigade, pay_date: date, amount, created_at} = teamPayouts;
-  return db
-    .select({
-      ...{crew, brigade, date},
-      amount: sql<Money>`sum(${amount})`,
-      enteredAt: sql<string>`min(${created_at})`,
-      op: sql<string>`min(${cashOps.id})`,
-    })
-    .from(teamPayouts)
-    .innerJoin(cashOps, eq(cashOps.id, teamPayouts.cash_op_id))
-    .where(isNull(cashOps.deleted_at))
-    .groupBy(crew, date, sql`coalesce(${batch_id}, ${id})`)
-    .all();
-}
-
-/** A payout that stands in the books already, or an expense that may be it. */
-export interface PaidBefore {
-  date: string;
-  enteredAt: string;
-  expense?: CashOp;
-}
-
-/**
- * What one of these crews was paid for the day already, when it was this sum, or around it, where one of the two is
- * entered later than on its day. Without a network that is entered as an expense, which only its comment tells from any
- * other.
- */
-export function payoutLike(
-  db: Database,
-  crews: readonly string[],
-  day: string,
-  total: Money,
-): PaidBefore | undefined {
-  const isOfDay = ({date, enteredAt}: PaidBefore) => {
-    const enteredOn = bookDay(enteredAt);
-    // Who enters the days of a week at once has paid on each of them.
-    const isAgain = enteredOn > date ? day >= enteredOn : date > day;
-    return date === day || (isAgain && Math.abs(daysSince(date, localNoon(day))) < DAYS_APART);
-  };
-  const paid = crewPayouts(db).find(
-    paid => crews.includes(paid.crew) && paid.amount === total && isOfDay(paid),
-  );
-  if (paid) return paid;
-  const {kind, op_date, amount} = cashOps;
-  const isExpense = and(isByHand, eq(kind, 'out'));
-  const isLike = and(isNearDay(op_date, day, DAYS_APART - 1), between(amount, ...aboutSum(total)));
-  const spent = db
-    .select()
-    .from(cashOps)
-    .where(and(isExpense, isLike))
-    .orderBy(sql`abs(julianday(${op_date}) - julianday(${day}))`, sql`abs(${amount} - ${total})`)
-    .all()
-    .map(expense => ({expense, crew: crewNamed(db, expense.note ?? '')?.id}));
-  const found =
-    spent.find(({crew}) => crew && crews.includes(crew)) ??
-    spent.find(
-      ({crew, expense}) => !crew && expense.category === 'other' && expense.op_date === day,
-    );
-  if (!found) return undefined;
-  const {op_date: date, created_at: enteredAt} = found.expense;
-  return {date, enteredAt, expense: found.expense};
 }
 
 export function repeatedPayouts(db: Database): RepeatedEntry[] {

@@ -8,7 +8,7 @@ import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {bookedBefore} from '#/ledger/buying/booked-before';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {CashOp} from '#/ledger/money/cash';
-import {opLike, paidBefore} from '#/ledger/money/repeated';
+import {opLike, paidBefore} from '#/ledger/money/paid-before';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';

@@ -1,0 +1,167 @@
+import {eq} from 'drizzle-orm';
+import {describe, expect, it} from 'vitest';
+import {objects} from '#/db/schema/ledger';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
+import {deleteCashOp} from '#/ledger/money/cash';
+import {DAY, openPaid} from '../../../tests/books/paid-books';
+import type {CashInput} from './cash';
+import {isDailyExpense} from './daily-expense';
+import {opLike, paidBefore, spentBefore} from './paid-before';
+import {repeatedEntries} from './repeated';
+
+describe('an operation like one that stands', () => {
+  it.each<[string, Partial<CashInput>]>([
+    ['sum', {amount: 520_000}],
+    ['day', {op_date: '2026-03-17'}],
+    ['kind', {category: 'other'}],
+    ['object', {object_id: null}],
+  ])('is one of the same %s', (_, other) => {
+    const {db, payment, pay} = openPaid();
+    const id = pay();
+    expect(opLike(db, payment)?.id).toBe(id);
+    expect(opLike(db, {...payment, ...other})).toBeNull();
+    pay(other);
+    expect(repeatedEntries(db)).toEqual([]);
+  });
+
+  it('may be a payment that was entered for another day of the week', () => {
+    const {db, payment, pay} = openPaid();
+    const id = pay();
+    expect(opLike(db, {...payment, op_date: '2026-03-15'})?.id).toBe(id);
+    const fuel = {...payment, kind: 'out', category: 'fuel'} as const;
+    pay(fuel);
+    expect(opLike(db, {...fuel, op_date: '2026-03-11'})).toBeNull();
+  });
+
+  it('is another payment of a usual fee: for another address, or once it came on two days', () => {
+    const {db, payment, pay} = openPaid();
+    const on = (day: number, note: string | null = null) => {
+      return {...payment, op_date: `2026-03-${day}`, note};
+    };
+    pay(on(10, 'Мира 12'));
+    expect(opLike(db, on(11, 'Лесная 3'))).toBeNull();
+    expect(opLike(db, on(11))).not.toBeNull();
+    pay(on(11));
+    expect(opLike(db, on(12))).toBeNull();
+    expect(opLike(db, on(11, 'Лесная 3'))).not.toBeNull();
+  });
+
+  it('is an advance of the same sum only on the same day', () => {
+    const {db, payment, pay} = openPaid();
+    const advance = {...payment, note: 'аванс за кухню'};
+    const id = pay({note: 'аванс'});
+    expect(opLike(db, advance)?.id).toBe(id);
+    expect(opLike(db, {...advance, op_date: '2026-03-12'})).toBeNull();
+  });
+
+  it('is the same payment also where it was told in other words', () => {
+    const {db, payment, pay} = openPaid();
+    const id = pay({note: 'Иванов перевёл 4 975 рублей'});
+    for (const note of ['За март', 'Получил от Иванова 4975']) {
+      expect(opLike(db, {...payment, op_date: '2026-03-11', note})?.id).toBe(id);
+    }
+  });
+
+  it('may be one transfer that was entered bill by bill', () => {
+    const {db, payment, pay} = openPaid();
+    const parts = [192_600, 388_144];
+    for (const amount of parts) pay({amount});
+    expect(opLike(db, {...payment, amount: 580_744})).toMatchObject({amount: 580_744});
+    pay({amount: 1_000});
+    expect(opLike(db, {...payment, amount: 580_744})).toBeNull();
+  });
+
+  it('is no payment of about the same sum once it is just what is still owed', () => {
+    const {db, house, priced, work, payment, pay} = openPaid();
+    work(house, priced(house, 200_025_00), {work_date: DAY});
+    const id = pay({amount: 100_000_00});
+    expect(opLike(db, {...payment, amount: 100_025_00})).toBeNull();
+    expect(opLike(db, {...payment, amount: 100_020_00})?.id).toBe(id);
+  });
+
+  it('is an expense that comes twice a day, as the user said of the last time', () => {
+    const {db, deps, house, garage, payment, pay} = openPaid();
+    const wage = {...payment, kind: 'out', category: 'other'} as const;
+    const on = (day: number) => ({...wage, op_date: `2026-03-${day}`});
+    const isDaily = (day: number, object_id = house) => isDailyExpense(db, {...on(day), object_id});
+    for (const day of [10, 10, 11]) pay(on(day));
+    expect(isDaily(11)).toBe(false);
+    acceptRepeated(db, {date: DAY, object_id: house, amount: wage.amount}, deps);
+    expect([isDaily(11), isDaily(11, garage), isDaily(12)]).toEqual([true, false, false]);
+    pay(on(11));
+    expect(isDaily(11)).toBe(false);
+    acceptRepeated(db, {date: '2026-03-11', object_id: house, amount: wage.amount}, deps);
+    pay(on(12));
+    expect(isDaily(12)).toBe(true);
+    pay(on(13));
+    expect(isDaily(13)).toBe(false);
+  });
+
+  it.each([
+    ['one customer', 'Иванов', 497_500, true],
+    ['two customers', 'Петров', 497_500, false],
+    ['customers without a name', null, 497_500, false],
+    ['one customer, who paid less there', 'Иванов', 497_400, false],
+  ])('may have been entered on another object: of %s', (_, customer_name, amount, isFound) => {
+    const {db, garage, house, payment, pay} = openPaid();
+    const called = (id: string, name: string | null) =>
+      db.update(objects).set({customer_name: name}).where(eq(objects.id, id)).run();
+    called(house, customer_name && 'Иванов');
+    called(garage, customer_name);
+    const id = pay({object_id: garage});
+    expect(opLike(db, {...payment, amount})?.id).toBe(isFound ? id : undefined);
+  });
+
+  it('is found without an object, too, and not once it is deleted', () => {
+    const {db, deps, payment, pay} = openPaid();
+    const fuel = {...payment, kind: 'out', category: 'fuel', object_id: undefined} as const;
+    const id = pay(fuel);
+    expect(opLike(db, fuel)?.id).toBe(id);
+    const [told, other] = [500_000, 499_000].map(amount => opLike(db, {...fuel, amount}));
+    expect([told?.id, other]).toEqual([id, null]);
+    deleteCashOp(db, id, deps);
+    expect(opLike(db, fuel)).toBeNull();
+  });
+});
+
+it.each<[string, Partial<CashInput>, boolean]>([
+  ['what was paid in the shop', {}, true],
+  ['what was paid there, in round figures', {amount: 260_000}, true],
+  ['another sum', {amount: 259_100}, false],
+  ['what was paid there, the next day', {op_date: '2026-03-11'}, true],
+  [
+    'what was paid there, in round figures the next day',
+    {op_date: '2026-03-11', amount: 260_000},
+    false,
+  ],
+  ['another day', {op_date: '2026-03-20'}, false],
+  ['what a customer paid', {kind: 'in'}, false],
+])('a told expense may be a purchase that stands: %s', (_, told, isFound) => {
+  const {db, house, material, buy} = openPaid();
+  const purchase_id = buy(material(), 10, 259_00, house);
+  const expense = {kind: 'out', category: 'other', amount: 259_000, op_date: DAY} as const;
+  const found = paidBefore(db, {...expense, ...told});
+  expect(found && [found.purchase_id, found.amount]).toEqual(
+    isFound ? [purchase_id, 259_000] : null,
+  );
+});
+
+it.each<[string, Partial<CashInput>, boolean]>([
+  ['all that the receipt has', {amount: 309_720}, true],
+  ['its petrol', {amount: 49_720}, true],
+  ['its petrol, in round figures', {amount: 50_000}, true],
+  ['what a helper got for the day', {amount: 310_000, category: 'other'}, false],
+  ['another sum', {amount: 260_100}, false],
+  ['another day', {amount: 310_000, op_date: '2026-03-11'}, false],
+  ['all that it has, the evening before', {amount: 309_720, op_date: '2026-03-09'}, true],
+  ['all that it has, a week before', {amount: 309_720, op_date: '2026-03-03'}, false],
+  ['what a customer paid', {amount: 310_000, kind: 'in', category: 'customer_payment'}, false],
+])('a receipt may bring what was told as an expense: %s', (_, told, isFound) => {
+  const {db, house, material, pay} = openPaid();
+  const id = pay({kind: 'out', category: 'fuel', object_id: undefined, ...told});
+  const petrol = {kind: 'out', category: 'other', amount: 49_720, op_date: DAY} as const;
+  const items = [{material_id: material(), qty: 10, price: 260_00}];
+  const receipt = {doc_date: DAY, object_id: house, items, expenses: [petrol]};
+  expect(spentBefore(db, receipt)?.id).toBe(isFound ? id : undefined);
+  expect(spentBefore(db, {...receipt, is_customer_supplied: true})).toBeNull();
+});
