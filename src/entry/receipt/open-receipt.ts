@@ -13,7 +13,7 @@ import {
   namedDay,
 } from '#/ledger/jobs/jobs';
 import type {ReceiptResult} from '#/server/formats/receipts';
-import {ReceiptResultSchema} from '#/server/formats/receipts';
+import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ReceiptFields} from './read-receipt';
 
 /** What the confirmation starts from. */
@@ -54,10 +54,7 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
   const code = fiscalCode(job);
   const start = {
     result,
-    // The model's remarks say so, of all or of a part: «В чеке есть возврат».
-    isReturn:
-      Boolean(code && parseFiscalQr(code)?.isReturn) ||
-      result.warnings.some(remark => /(?:это|чек) [^.,:]*возврат/i.test(remark)),
+    isReturn: Boolean(code && parseFiscalQr(code)?.isReturn) || isOfReturn(result),
     // A till has the new day from midnight on.
     day: namedDay(result.doc_date ?? capturedOn(job), localDay(job.created_at)),
     toldAt: job.created_at,

@@ -535,6 +535,26 @@ test('as much that was told on two objects is two purchases, though the first on
   expect([here!, there!].map(waiting)).toEqual([id, undefined]);
 });
 
+test.each<[string, Partial<ToldSum>, {is_correction?: boolean; was_qty?: number}]>([
+  ['a correction', {}, {is_correction: true, was_qty: 6}],
+  ['a return', {is_return: true}, {}],
+])("%s that waits isn't the purchase itself, which is told with it", (_, later, line) => {
+  const {db, deps, object, material} = openBooks();
+  const glue = {
+    name: 'Клей',
+    material_match: material({name: 'Клей'}),
+    qty: 8,
+    unit: 'шт',
+    amount: 0,
+  };
+  const place = {object_id: object(), date: DAY};
+  const change = {words: 'клея вчера не шесть, а восемь', ...later, items: [{...glue, ...line}]};
+  boughtApart(db, {created_at: deps.now(), result_json: null}, change, place, deps);
+  const told = answered({bought: [{words: 'клея взял шесть мешков', items: [glue]}]});
+  const [bought] = toldMoney(db, told, 'bought', {day: DAY, objectId: place.object_id}, {});
+  expect(bought!.waiting).toBeUndefined();
+});
+
 test('as much that was told on the next day is bought again, whether the first waits or was booked late', () => {
   const {db, deps, object, material, buy} = openBooks();
   const [house, glue] = [object(), material({name: 'Клей'})];

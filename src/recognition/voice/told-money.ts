@@ -26,7 +26,7 @@ import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {namesThing} from '#/recognition/matching';
-import {ReceiptResultSchema} from '#/server/formats/receipts';
+import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered, Goods} from './entered-money';
 import {paymentsOf, spentOn, spentOrBought, wordsOf} from './entered-money';
@@ -103,7 +103,8 @@ function isSpentOn({words, sum, items = []}: ToldSum, {names, cards}: Goods): bo
 }
 
 /** «Труба была не Виктору, а Тамаре» is no purchase of its own. */
-const isAmended = ({items = []}: ToldSum): boolean => items.some(line => line.is_correction);
+const isAmended = ({items = []}: Pick<ToldSum, 'items'>): boolean =>
+  items.some(line => line.is_correction);
 
 /** Its receipt was photographed, or told by itself, and isn't booked yet. */
 function waitingPurchase(
@@ -125,7 +126,8 @@ function waitingPurchase(
     if (data.transcript && besides.includes(data.transcript)) return false;
     // It was opened from there, with his words.
     const isSame = data.transcript === told.words;
-    if (told.is_return || isAmended(told)) return isSame;
+    // What changes another purchase is none that he could tell of anew.
+    if (told.is_return || isOfReturn(data) || [told, data].some(isAmended)) return isSame;
     // As much was told for another object. A paper may have been photographed on any.
     const place = !isSame && isTold && jobContext(job)?.object_id;
     if (place && place !== site?.id) return false;

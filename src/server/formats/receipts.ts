@@ -65,6 +65,10 @@ export const ReceiptResultSchema = inKopecks(
 );
 export type ReceiptResult = z.infer<typeof ReceiptResultSchema>;
 
+/** The model's remarks say so, of all or of a part: «В чеке есть возврат». */
+export const isOfReturn = ({warnings}: ReceiptResult): boolean =>
+  warnings.some(remark => /(?:это|чек) [^.,:]*возврат/i.test(remark));
+
 export const ReceiptQrRequestSchema = z.object({
   qr: z.string().min(10).max(300),
   context: ReceiptContextSchema,
