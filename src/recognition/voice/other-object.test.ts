@@ -72,6 +72,15 @@ test('a dictated day goes to another object at its prices, and back again as it 
   expect(listOutputs(db)).toMatchObject([{object_id: garage, total: 1400_00}]);
 });
 
+test('a work that only the right object has comes at its price, also where one was told', () => {
+  const {db, deps, house, garage, open, works} = dictated();
+  const [line] = open().start.items;
+  const told = {...line!, work_match: null, said: 'Люстра', price: '0', spoken: 950_00};
+  moveDictation(db, open(), {...open().start, items: [told]}, garage, deps);
+  moveDictation(db, open(), {...open().start, items: [{...told, key: 3}]}, house, deps);
+  expect(works()).toEqual([['Люстра', '900']]);
+});
+
 test('a wish that is put right is that of the object to which the day has gone', () => {
   const told = {name: 'гофра', material_match: null, qty: 5, unit: 'м', is_correction: true};
   const {db, deps, house, garage, open} = dictated([], [told]);

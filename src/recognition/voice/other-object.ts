@@ -64,7 +64,7 @@ export function moveDictation(
   const items = draft.items.map((line, i) => {
     const old = before.get(chosen(line));
     const work = workThere(old?.work_type_id, names[i]!);
-    const isListed = old ? line.price === kopecksToInput(old.price) : line.spoken === null;
+    const isListed = !old || line.price === kopecksToInput(old.price);
     return {
       ...line,
       work_match: work?.object_work_id ?? null,
