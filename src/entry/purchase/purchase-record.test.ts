@@ -1,8 +1,11 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
+import {addReadJob, listJobs} from '#/ledger/jobs/jobs';
 import {listMaterials} from '#/ledger/stock/materials';
+import {listTrash} from '#/ledger/trash/trash';
 import {livePurchases, openBooks} from '../../../tests/books/books';
+import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {makingSum} from '#/entry/receipt/paid-sum';
 import {countedAsBefore, purchaseInput, purchaseLines} from './purchase-form';
 import type {OpenedPurchase, PurchaseParams} from './purchase-record';
@@ -131,6 +134,31 @@ test.each([
   opened.start.lines = opened.start.lines.map(line => ({...line, ...typed}));
   save(opened);
   expect(livePurchases(db)).toMatchObject([{total}]);
+});
+
+test('closes what was told of it, but leaves alone what he enters it from', () => {
+  const {open, save, db, deps, object, material} = openForm();
+  const [house, cable] = [object(), material()];
+  const tell = (qty: number) => {
+    const items = [
+      receiptItem({name: 'Кабель', material_match: cable, qty, unit: 'м', price: 10_00}),
+    ];
+    const context = {kind: 'voice_receipt', object_id: house, ctx: {today: TODAY}} as const;
+    const told = {...RECEIPT, doc_date: TODAY, items, total: qty * 10_00};
+    return addReadJob(db, {created_at: deps.now()}, context, told, deps).id;
+  };
+  const waiting = () => listJobs(db, ['done']).map(({id}) => id);
+  const [, other] = [tell(50), tell(7)] as const;
+  const opened = open({objectId: house});
+  opened.start.lines = [{...opened.start.lines[0]!, material_id: cable, qty: '50'}];
+  save(opened);
+  expect(waiting()).toEqual([other]);
+  expect(listTrash(db, deps)).toHaveLength(1);
+  const byHand = open({objectId: house, jobId: other});
+  byHand.start.lines = [{...byHand.start.lines[0]!, material_id: cable, qty: '7'}];
+  save(byHand);
+  expect(waiting()).toEqual([other]);
+  expect(listTrash(db, deps)).toHaveLength(1);
 });
 
 describe('the buy list', () => {

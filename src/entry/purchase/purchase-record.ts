@@ -236,8 +236,9 @@ export function savePurchase(
     }
     const item = buyId ? getBuyItem(tx, buyId) : null;
     if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
-    if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);
-    bookReceipt(tx, {...input, buy_item_id: enteredFor}, deps);
+    const job = jobId ? liveJob(tx, jobId) : null;
+    if (jobId && !job) throw new DomainError(ENTERED);
+    bookReceipt(tx, {...input, buy_item_id: enteredFor}, deps, job);
     // Delivery alone makes no purchase that would tick it off.
     if (buyId && input.items.length === 0) setBuyDone(tx, buyId, true, deps);
   });

@@ -18,6 +18,7 @@ import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {askAboutBought, purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
+import {askAboutParts} from './ask-about-parts';
 import {changesByPaper, countDoubts, takeForBooked, takePaper} from './taken-receipt';
 
 type Booking = (input: PurchaseInput, book: () => void) => void;
@@ -124,5 +125,11 @@ export function useBookOnce(jobId?: string): Booking {
       if (!spent) return goOn(input, book);
       askAboutPaid(db, spent, {text: 'Провести ещё раз', onPress: () => goOn(input, book)});
     });
-  return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
+  return (input, book) => {
+    const bookIt = () => {
+      book();
+      askAboutParts(db, input);
+    };
+    askAboutPrices(db, input, null, () => bookOrAsk(input, bookIt));
+  };
 }

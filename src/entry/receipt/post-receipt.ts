@@ -7,6 +7,7 @@ import type {Money} from '#/domain';
 import {amountOf, isAboutSame, isFuel, isTool, mapById, sumKopecks, totalQty} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase, enterExpenses} from '#/ledger/buying/purchases';
+import type {Job} from '#/ledger/jobs/jobs';
 import {confirmJob, discardJob, getJob, jobFiles, listJobs} from '#/ledger/jobs/jobs';
 import {lineAmountToStore} from '#/ledger/limits';
 import type {CashInput} from '#/ledger/money/cash';
@@ -115,9 +116,15 @@ function purchaseLine(line: ReceiptLine): PurchaseLine {
 }
 
 /** A paper may name nothing but a drill, which makes no purchase. */
-export function bookReceipt(db: Database, input: PurchaseInput, deps: ServiceDeps): void {
+export function bookReceipt(
+  db: Database,
+  input: PurchaseInput,
+  deps: ServiceDeps,
+  from?: Job | null,
+): void {
   if (input.items.length > 0) createManualPurchase(db, input, deps);
   else enterExpenses(db, deps.now(), input.expenses, deps);
+  if (input.source !== 'voice_llm') closeTold(db, input, from, deps);
 }
 
 /** Photos and a PDF pass to the purchase. Gives the files that no purchase has, which the caller deletes. */
@@ -134,18 +141,17 @@ export function postJobReceipt(
     const source = isVoice ? 'voice_llm' : 'receipt_llm';
     const photo_uris = isVoice ? [] : files;
     const booked = {...input, source, photo_uris, llm_raw: job.result_json} as const;
-    bookReceipt(tx, booked, deps);
-    if (!isVoice) closeTold(tx, input, job.created_at, deps);
+    bookReceipt(tx, booked, deps, job);
     return isVoice || input.items.length === 0 ? files : [];
   };
   return confirmJob(db, jobId, write, deps);
 }
 
-/** What was told of the goods before their receipt was photographed is in the books with that. */
+/** What was told of the goods before their receipt was photographed or typed is in the books with that. */
 function closeTold(
   tx: Database,
   {doc_date, object_id = null, items}: PurchaseInput,
-  photographedAt: string,
+  from: Job | null | undefined,
   deps: ServiceDeps,
 ): void {
   const cards = mapById(listMaterials(tx));
@@ -173,8 +179,8 @@ function closeTold(
     });
   };
   for (const job of listJobs(tx, ['done'])) {
-    const isBefore = job.kind === 'voice_receipt' && job.created_at <= photographedAt;
-    const told = isBefore && openJobReceipt(job);
+    const isBefore = from ? job.id !== from.id && job.created_at <= from.created_at : true;
+    const told = isBefore && job.kind === 'voice_receipt' && openJobReceipt(job);
     if (told && isBooked(told)) discardJob(tx, job.id, deps);
   }
 }

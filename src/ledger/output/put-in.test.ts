@@ -1,8 +1,11 @@
 import {expect, test} from 'vitest';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
-import {partsToTake, putInBy} from './put-in';
+import {updateOutput} from './output-edits';
+import {createOutput} from './outputs';
+import {billedWithoutParts, partsToTake, putInBy} from './put-in';
 
 test('a work without a norm is offered the very thing that it puts in', () => {
   const {db, deps, object, material, buy} = openBooks();
@@ -37,4 +40,22 @@ test('what two works put in is offered at once', () => {
   expect(partsToTake(putInBy(db, house, works), items, [{material_id: socket, qty: 8}])).toEqual(
     [],
   );
+});
+
+test('parts that came after the bill of their work are asked about, until the work has them', () => {
+  const {db, deps, object, material, buy, report} = openBilledBooks();
+  const house = object();
+  const price = {name: 'Установка розетки', unit: 'шт', price: 350_00} as const;
+  const items = [{object_work_id: addObjectWork(db, house, price, deps), qty: 5}];
+  const day = '2026-03-09';
+  const input = {object_id: house, work_date: day, items, writeoffs: []};
+  const id = createOutput(db, input, deps);
+  const without = () => billedWithoutParts(db, house, day);
+  const socket = material({name: 'Розетка белая', unit: 'шт'});
+  buy(socket, 5, 230_00, house);
+  expect(without()).toBeNull();
+  report(house, [day, day], {sent_at: deps.now()});
+  expect(without()).toMatchObject({id, parts: [{id: socket, qty: 5}]});
+  updateOutput(db, id, {...input, writeoffs: [{material_id: socket, qty: 5}]}, deps);
+  expect(without()).toBeNull();
 });

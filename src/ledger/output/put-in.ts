@@ -1,9 +1,13 @@
+import {and, between, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {outputs} from '#/db/schema/ledger';
 import {groupBy, totalQty} from '#/domain';
+import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
 import type {WorkVolume} from './norm-material';
 import {normMaterials} from './norm-material';
+import {getOutputForEdit} from './output-edits';
 import type {OutputMaterial} from './outputs';
 
 const MOST_SORTS = 3;
@@ -33,4 +37,27 @@ export function partsToTake(
   return Array.from(groupBy(parts, ({id}) => id).values(), same => {
     return {...same[0], qty: totalQty(same)};
   });
+}
+
+/** A work without its parts on a day that is billed: no draft of a bill asks after them any more. */
+export function billedWithoutParts(db: Database, objectId: string, day: string) {
+  const bill = sentReportOf(db, objectId, day);
+  if (!bill) return null;
+  const isBilled = between(outputs.work_date, bill.from, bill.to);
+  const works = db
+    .select({id: outputs.id})
+    .from(outputs)
+    .where(and(eq(outputs.object_id, objectId), isBilled, isNull(outputs.deleted_at)))
+    .all();
+  for (const {id} of works) {
+    const {items, writeoffs} = getOutputForEdit(db, id)!;
+    const putIn = putInBy(
+      db,
+      objectId,
+      items.map(line => line.object_work_id),
+    );
+    const parts = partsToTake(putIn, items, writeoffs);
+    if (parts.length > 0) return {id, bill, parts};
+  }
+  return null;
 }
