@@ -76,6 +76,8 @@ const BoughtLineSchema = z.object({
   amount: Read.money,
   /** Where he has named no sum of it. */
   usual_price: Read.moneyOrNone.optional(),
+  /** «Клея сегодня всего пять мешков»: it holds what he told of that day before, too. */
+  is_total: isTotal,
 });
 
 /** A payment, an expense or a purchase that was told beside the work: no dictated day books it. */
@@ -98,6 +100,8 @@ const ToldSumSchema = z.preprocess(
     is_return: orUnread(z.boolean(), false).optional(),
     /** «Перевела не 65, а 63 тысячи». */
     was_sum: Read.moneyOrNone.optional(),
+    /** «Всего уже сто семь отдала»: with all that she has paid before. */
+    is_total: isTotal,
     /** Of a purchase. */
     items: wholeLines(BoughtLineSchema).optional(),
   }),

@@ -535,6 +535,26 @@ test('as much that was told on two objects is two purchases, though the first on
   expect([here!, there!].map(waiting)).toEqual([id, undefined]);
 });
 
+test('of a total that a customer has paid only what came since is to be entered', () => {
+  const {db, deps, object} = openBooks();
+  const id = object();
+  const pay = (amount: number) =>
+    createCashOp(
+      db,
+      {kind: 'in', category: 'customer_payment', op_date: '2026-03-01', object_id: id, amount},
+      deps,
+    );
+  const told = answered({
+    paid: [{words: 'всего уже сто семь отдала', sum: 107_000_00, is_total: true}],
+  });
+  const left = () => toldMoney(db, told, 'paid', {day: DAY, objectId: id}, {}).map(({sum}) => sum);
+  expect(left()).toEqual([107_000_00]);
+  pay(67_000_00);
+  expect(left()).toEqual([40_000_00]);
+  pay(40_000_00);
+  expect(left()).toEqual([]);
+});
+
 test.each<[string, Partial<ToldSum>, {is_correction?: boolean; was_qty?: number}]>([
   ['a correction', {}, {is_correction: true, was_qty: 6}],
   ['a return', {is_return: true}, {}],

@@ -13,6 +13,7 @@ import {
   daysBeside,
   inPassing,
   isAboutSum,
+  kopecks,
   localDay,
   sitesLike,
   speaksOf,
@@ -25,6 +26,7 @@ import {capturedOn, jobContext, jobResult, listJobs, namedDay} from '#/ledger/jo
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
+import {receivedByObject} from '#/ledger/money/cash';
 import {namesThing} from '#/recognition/matching';
 import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
@@ -50,6 +52,8 @@ export interface ToldEntry extends ToldSum {
   own?: Job;
   /** Whom it pays: only a payout lowers what is owed to a crew. */
   crew?: string;
+  /** What the told total holds that is in the books already. */
+  before?: Money;
 }
 
 /** He went to enter it, and something came of it: the form of a payment opens with his words, whatever sum he types. */
@@ -186,6 +190,13 @@ export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money
   return bill && others.length === 0 ? bill.rest : null;
 }
 
+/** Of a total only the rest was paid anew. */
+function newlyPaid(db: Database, told: ToldSum, here: {id: string}) {
+  const site = told.is_total && told.sum ? siteOfMoney(db, 'paid', told, here) : null;
+  const before = site && receivedByObject(db, [site.id]).get(site.id);
+  return before ? {...told, sum: Math.max(0, kopecks(told.sum! - before)), before} : told;
+}
+
 export type ToldForm = ToldMoney | 'payout' | 'returned' | 'corrected' | 'amended';
 
 /** In which it is entered, or put right. */
@@ -216,7 +227,9 @@ export function toldMoney(
 ): ToldEntry[] {
   // An answer without the field leaves it open what was meant where no work was heard.
   const isOpen = told === 'paid' && items.length === 0;
-  const said = result[told] ?? (isOpen ? [{words: ''}] : []);
+  const heard: ToldSum[] = result[told] ?? (isOpen ? [{words: ''}] : []);
+  const said: (ToldSum & Pick<ToldEntry, 'before'>)[] =
+    told === 'paid' ? heard.map(one => newlyPaid(db, one, {id: objectId})) : heard;
   const taken = new Set<string>();
   const sites = said.length > 0 ? allSites(db) : [];
   // Round sums are paid day by day, and a paper can be of the day before.
@@ -311,7 +324,7 @@ export function toldMoney(
         (changesPurchase
           ? isPurchaseCorrected(db, since)
           : hasCome(db, told, since, rest, others, crew)));
-    if (isDone) return [];
+    if (isDone || (rest.before && sum === 0)) return [];
     const same = isOfOld ? undefined : find({...rest, sum}, crew);
     const putRight = told === 'paid' && !same?.isSure ? asPutRight({...rest, sum}) : [];
     const before =

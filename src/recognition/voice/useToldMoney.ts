@@ -95,12 +95,13 @@ export function useToldMoney(
   }, [db, result, object, said, wentToEnter, paidLater]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
-  const textOf = ({words, entered, like, corrects, waiting, advice}: ToldEntry & Form) => {
+  const textOf = ({words, entered, like, corrects, waiting, before, advice}: ToldEntry & Form) => {
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
     if (waiting && !like) return `«${words}»: это уже разобрано и ждёт проверки.`;
     const similar = like ? ` Похожее есть: ${inBooks(like)}.` : '';
-    return words ? `Проверьте, есть ли в учёте: «${words}».${similar} ${advice}` : advice;
+    const known = before ? ` Из этого уже внесено ${formatRub(before)}.` : '';
+    return words ? `Проверьте, есть ли в учёте: «${words}».${known}${similar} ${advice}` : advice;
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
