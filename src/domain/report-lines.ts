@@ -297,18 +297,19 @@ export const inRoom = (line: ReportLine, zone: string | undefined): ReportLine =
   zone && isAgreedSum(line) ? {...line, zone} : line;
 
 /**
- * What the user's own lines stand for, such as an agreed sum, where he has taken all work out of the bill: for all
- * work of its days, however late it is entered, and for all material unless the bill charges some.
+ * What the user's own lines stand for, however late it is entered: a price for a room for all work there, and an agreed
+ * sum for all of the bill's days, where he has taken all work out. Material goes with the work unless some is billed.
  */
-export function coveredByOwnLines(bill: readonly LineInRoom[]): readonly ReportLineKind[] {
+export function coveredByOwnLines(bill: readonly LineInRoom[]) {
   const recorded = bill.filter(line => line.qty_fact > 0);
   const works = recorded.filter(({kind}) => kind === 'work');
-  const isForAll = agreedSums(bill).length > 0;
-  const isAgreed = (work: LineInRoom) =>
-    work.qty_billed === 0 && (isForAll || chargesOfRoom(bill, work).length > 0);
-  if (works.length === 0 || !works.every(isAgreed)) return [];
-  const billsMaterial = recorded.some(line => line.kind === 'material' && line.qty_billed > 0);
-  return billsMaterial ? ['work'] : ['work', 'material'];
+  const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
+  const isForAll = works.length > 0 && works.every(isOut) && agreedSums(bill).length > 0;
+  const isCovered = (work: {zone?: string | null}) =>
+    isForAll || chargesOfRoom(bill, work).length > 0;
+  const isMaterialCovered = works.length > 0 && recorded.every(isOut) && works.every(isCovered);
+  return ({kind, zone}: {kind?: ReportLineKind; zone?: string | null}): boolean =>
+    kind === 'material' ? isMaterialCovered : isCovered({zone});
 }
 
 /** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */

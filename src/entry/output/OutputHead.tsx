@@ -61,8 +61,10 @@ export function OutputHead(props: OutputHeadProps) {
       {move && <Muted>{move.note}</Muted>}
       {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
       <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
-      {!isEdit && <NewWorkNotes objectId={objectId} day={parseRuDate(entry.date)} />}
       <ZoneField objectId={objectId} value={entry.note} onChange={note => onChange({note})} />
+      {!isEdit && (
+        <NewWorkNotes objectId={objectId} day={parseRuDate(entry.date)} note={entry.note} />
+      )}
     </Card>
   );
 }

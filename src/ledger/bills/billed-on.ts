@@ -1,14 +1,5 @@
 import type {Database} from '#/db/database';
-import type {ReportLine} from '#/domain';
-import {
-  asLeftOut,
-  chargedOf,
-  chargesOfRoom,
-  coveredByOwnLines,
-  isWithin,
-  roomInBill,
-  workIn,
-} from '#/domain';
+import {asLeftOut, chargedOf, coveredByOwnLines, isWithin, roomInBill, workIn} from '#/domain';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {billsInForce} from './billing';
@@ -32,10 +23,8 @@ export function billedOn(db: Database, outputId: string): string | null {
     ),
   );
   const own = lines.filter(line => line.kind === 'work' && works.has(workIn(line)));
-  const isBilled = (line: ReportLine) =>
-    line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0;
-  const isAgreed = coveredByOwnLines(lines).length > 0;
-  if (own.length === 0 || isAgreed || own.some(isBilled)) return day;
+  const isCovered = coveredByOwnLines(lines);
+  if (own.length === 0 || own.some(line => line.qty_billed > 0 || isCovered(line))) return day;
   const left = own.map(asLeftOut);
   const later = sent
     .filter(({from}) => from > day)

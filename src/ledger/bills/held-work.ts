@@ -4,16 +4,16 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import type {LineFigures, Money, Period, Quantity} from '#/domain';
+import type {LineFigures, Money, Period, Quantity, ReportLine} from '#/domain';
 import {
   asLeftOut,
   chargedOf,
   coveredByOwnLines,
-  customerZone,
   groupBy,
   isRoomPrice,
   kopecks,
   lineAmount,
+  roomInBill,
   roundQty,
   sumKopecks,
   totalQty,
@@ -21,7 +21,7 @@ import {
   workIn,
 } from '#/domain';
 import {readReportsInForce} from './billing';
-import {linesInRooms, storedLines} from './stored-lines';
+import {linesInRooms} from './stored-lines';
 
 export type HeldLine = Pick<
   typeof reportLines.$inferSelect,
@@ -55,9 +55,11 @@ export function recordedLines(db: Database, reportIds: readonly string[]): Map<s
   return groupBy(rows, row => row.report_id);
 }
 
+/** One work in one room. */
 export interface RecordedWork {
   report_id: string;
   source_id: string;
+  note: string | null;
   qty: Quantity;
   amount: Money;
   /** The lowest of them. */
@@ -82,6 +84,7 @@ export function workOfDaysIn(
     .select({
       report_id: reports.id,
       source_id: objectWorks.work_type_id,
+      note: outputs.note,
       qty: sql<Quantity>`sum(${outputItems.qty})`,
       amount: sql<Money>`sum(${outputItems.amount})`,
       price: sql<Money>`min(${outputItems.price})`,
@@ -92,7 +95,7 @@ export function workOfDaysIn(
     .innerJoin(outputItems, isLiveItem)
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
     .where(isOneOf(reports.id, reportIds))
-    .groupBy(reports.id, objectWorks.work_type_id)
+    .groupBy(reports.id, objectWorks.work_type_id, outputs.note)
     .all();
   return groupBy(rows, row => row.report_id);
 }
@@ -179,44 +182,41 @@ interface ChangedWork {
   covered: Money;
 }
 
-/** What the books have of the days of the report, by work and room. */
-function recordedInRooms(db: Database, id: string) {
-  const done = db
-    .select({
-      ...{note: outputs.note, source_id: objectWorks.work_type_id},
-      ...{qty: outputItems.qty, amount: outputItems.amount},
-    })
-    .from(reports)
-    .innerJoin(outputs, isOfReport)
-    .innerJoin(outputItems, isLiveItem)
-    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
-    .where(eq(reports.id, id))
-    .all();
-  return groupBy(done, ({source_id, note}) => workIn({source_id, zone: customerZone(note)}));
-}
-
 interface BillOfDays extends Period {
   id: string;
   objectId: string;
 }
 
 /**
- * Of each work that the bill has left out of a room: by how much it has grown, which waits for a later bill with the
- * rest, and what later ones ask for the part that is gone.
+ * Of each work that the bill has left out of a room, or that the user's own lines stand for: by how much it has grown,
+ * which no new version asks for, and what later ones ask for the part that is gone.
  */
-function changesInWaitingRooms(
+function changesOfLeftOut(
   db: Database,
   {id, objectId, ...period}: BillOfDays,
-  held: readonly HeldLine[],
+  done: readonly RecordedWork[],
 ): {grown: Money; gone: Money}[] {
-  if (held.every(line => line.kind !== 'work' || line.qty_billed > 0)) return [];
-  const recorded = recordedInRooms(db, id);
+  const lines = linesInRooms(db, objectId, {id, ...period});
+  const isCovered = coveredByOwnLines(lines);
+  const works = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
+  const isInRooms = works.every(({zone}) => zone);
+  const recorded = groupBy(
+    done.map(work => ({...work, zone: isInRooms ? roomInBill(work.note) : undefined})),
+    workIn,
+  );
+  const held = groupBy(works, workIn);
+  const leftOut = new Map<string, readonly ReportLine[]>(waitingWorks(works));
+  for (const [work, [{zone}]] of recorded) {
+    const own = held.get(work) ?? [];
+    if (isCovered({zone}) && own.every(line => line.qty_billed === 0)) leftOut.set(work, own);
+  }
+  if (leftOut.size === 0) return [];
   const later = readReportsInForce(db, [objectId])
     .filter(({from}) => from > period.to)
     .flatMap(bill => linesInRooms(db, objectId, bill))
     // It stays, however much was done there.
     .filter(line => !isRoomPrice(line));
-  return waitingWorks(linesInRooms(db, objectId, {id, ...period})).map(([work, left]) => {
+  return Array.from(leftOut, ([work, left]) => {
     const now = recorded.get(work) ?? [];
     const amount = sumKopecks(now.map(item => item.amount));
     const {by} = chargedOf(left.map(asLeftOut), later);
@@ -238,16 +238,14 @@ export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<str
   const works = workOfDaysIn(db, ids);
   return new Map(
     bills.map(bill => {
-      const held = lines.get(bill.id) ?? [];
-      const billed = billedWorks(held, works.get(bill.id) ?? []);
+      const recorded = works.get(bill.id) ?? [];
+      const billed = billedWorks(lines.get(bill.id) ?? [], recorded);
       const added = billed.map(work => Math.max(0, growthOf(work)));
-      // The rows alone don't tell the rooms of another device's bill.
-      const isCovered = coveredByOwnLines(storedLines(db, bill.id)).includes('work');
-      const rooms = isCovered ? [] : changesInWaitingRooms(db, bill, held);
-      const late = isCovered ? added : rooms.map(({grown}) => grown);
-      const gone = sumKopecks([...billed.map(billedBeyondBooks), ...rooms.map(room => room.gone)]);
+      const left = changesOfLeftOut(db, bill, recorded);
+      const gone = sumKopecks([...billed.map(billedBeyondBooks), ...left.map(work => work.gone)]);
+      const covered = sumKopecks([...billed.map(risenApart), ...left.map(work => work.grown)]);
       const unrecorded = Math.max(0, kopecks(gone - sumKopecks(added)));
-      return [bill.id, {unrecorded, covered: sumKopecks([...billed.map(risenApart), ...late])}];
+      return [bill.id, {unrecorded, covered}];
     }),
   );
 }

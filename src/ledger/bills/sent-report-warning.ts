@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems} from '#/db/schema/ledger';
-import {coveredByOwnLines, formatPeriod, isWithin} from '#/domain';
+import {coveredByOwnLines, customerZone, formatPeriod, isWithin} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
 import {hasAgreedTo, readReportsInForce} from './billing';
@@ -20,15 +20,16 @@ export function sentReportOf(
   return readReportsInForce(db, [objectId]).find(report => isWithin(day, report)) ?? null;
 }
 
-/** What the user's own lines stand for in the report, whatever is recorded for its days. */
-function coveredIn(db: Database, {id}: CountedReport) {
-  return coveredByOwnLines(storedLines(db, id));
-}
-
 /** To be shown where work of that day is entered: no new version of the report will ask for it. */
-export function agreedSumNote(db: Database, objectId: string, day: string): string | null {
+export function agreedSumNote(
+  db: Database,
+  objectId: string,
+  day: string,
+  note?: string,
+): string | null {
   const report = sentReportOf(db, objectId, day);
-  if (!report || coveredIn(db, report).length === 0) return null;
+  const isCovered = coveredByOwnLines(storedLines(db, report?.id));
+  if (!report || !isCovered({zone: customerZone(note)})) return null;
   return `В отчёте за ${formatPeriod(report)} вместо работ стоит ваша сумма, и эта работа в неё войдёт. Если она сверх неё, потом включите её в том отчёте.`;
 }
 
@@ -49,7 +50,7 @@ export function sentReportWarning(
   const report = sentReportOf(db, objectId, day);
   if (!report || (purchaseId && !isBilledIn(db, report, purchaseId))) return null;
   const inReport = `Запись входит в отправленный отчёт за ${formatPeriod(report)}.`;
-  if (coveredIn(db, report).includes('material')) {
+  if (coveredByOwnLines(storedLines(db, report.id))({kind: 'material'})) {
     return `${inReport} Вместо работ в нём стоит ваша сумма, и от правки она не изменится.`;
   }
   const hasAgreed = hasAgreedTo(db, report.objectId, report.id);

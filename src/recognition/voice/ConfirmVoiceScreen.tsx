@@ -158,7 +158,6 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Warning key={index} text={warning} />
         ))}
         <DateField label="Дата работ" state={date} />
-        <NewWorkNotes objectId={object.id} day={date.iso} />
         {draft.items.some(({room}) => room === undefined) && (
           <ZoneField
             objectId={object.id}
@@ -166,6 +165,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             onChange={note => form.change({note})}
           />
         )}
+        <NewWorkNotes objectId={object.id} day={date.iso} note={draft.note} />
       </Card>
       {earlier && (
         <WarnCard>

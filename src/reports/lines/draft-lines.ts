@@ -182,7 +182,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   const leftBy = (read: (bill: Bill) => ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, one, at) => {
       const {bill, lines} = one;
-      const isForAll = coveredByOwnLines(lines).includes('work');
+      const isCovered = coveredByOwnLines(lines);
       // A price for the room that was billed before its work may have been for another stage: only the user knows.
       const [earlier, since] = [bills.slice(0, at), bills.slice(at)].map(some =>
         some.flatMap(own => own.lines),
@@ -193,7 +193,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       const left = read(one)
         .filter(line => chargesOfRoom(since!, line).length === 0)
         .map(line => {
-          const isAgreed = isForAll || chargesOfRoom(earlier!, line).length > 0;
+          const isAgreed = isCovered(line) || chargesOfRoom(earlier!, line).length > 0;
           return {bill, line: asLeftOut(line), isAgreed, ownLines: ownLinesFor(line)};
         });
       return [...stillLeft(before, lines), ...left];
@@ -250,7 +250,7 @@ function ofRecords(
   const isLeftOut = before.some(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
   const used = isSent && isLeftOut ? usedByRecords(db, objectId, period) : [];
   const carried = isSent
-    ? withoutLateMaterial(withoutCovered(laidOver, stored, edited([])), before, used)
+    ? withoutLateMaterial(withoutCovered(laidOver, stored, before), before, used)
     : withoutCharged(db, objectId, period, laidOver, before);
   const includeMaterials = billsUsedMaterial(stored);
   return {
@@ -291,14 +291,14 @@ function withoutCharged(
 function withoutCovered(
   lines: ReportLine[],
   sent: readonly ReportLine[],
-  edited: readonly ReportLine[],
+  before: readonly ReportLine[],
 ): ReportLine[] {
-  const covered = coveredByOwnLines(sent);
-  const broughtIn = new Set(edited.filter(line => line.qty_billed > 0).map(placeKey));
+  const isCovered = coveredByOwnLines(sent);
+  const billed = new Set(before.filter(line => line.qty_billed > 0).map(placeKey));
   // Material that is hidden as a whole comes back as a whole.
   const isHidden = (line: ReportLine) => isUsedByWork(line) && !billsUsedMaterial(sent);
   const isOut = (line: ReportLine) =>
-    line.qty_fact > 0 && covered.includes(line.kind) && !broughtIn.has(placeKey(line));
+    line.qty_fact > 0 && isCovered(line) && !billed.has(placeKey(line));
   return lines.map(line =>
     isOut(line) && !isHidden(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );

@@ -6,6 +6,7 @@ import {
   formatRub,
   isUsedByWork,
   lineAmount,
+  linesTakenOut,
   linesToStore,
   pairLines,
   placeKey,
@@ -76,7 +77,7 @@ export function leftOutWarning(state: ReportEditState): string | null {
     hasRooms && agreedSums(state.lines).length > 0
       ? ' Если она только за одну комнату, выберите в ней эту комнату: остальное предложит новый отчёт.'
       : '';
-  const way = coveredByOwnLines(state.lines).includes('work')
+  const way = linesTakenOut(billedLines(state)).every(coveredByOwnLines(state.lines))
     ? `Если ваша строка этого не заменяет, верните убранное.${ofOneRoom}`
     : `Новый отчёт предложит добавить убранное, если его нет в других${hasRooms ? ' и комната не выставлена одной ценой' : ''}.`;
   return `Из отчёта убрано на ${formatRub(taken)}. ${way}`;

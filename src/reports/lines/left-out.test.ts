@@ -16,6 +16,7 @@ import {
 } from '#/domain';
 import {billedOn} from '#/ledger/bills/billed-on';
 import {setObjectMarkup} from '#/ledger/bills/markup';
+import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {billedAtOldPrice, workAtOldPrice} from '#/ledger/output/recorded-price';
@@ -77,7 +78,7 @@ function openWaitingRooms(study = 36) {
     sendReport(db, first, {period: FIRST, lines, format: 'pdf'}, deps);
   };
   return {
-    ...{db, deps, site, bill, first, hall, left, painted, plastered, sendFirst},
+    ...{db, deps, site, priced, work, bill, first, hall, left, painted, plastered, sendFirst},
     withRooms: () => [...startLines(db, site, SECOND), ...left(SECOND)],
     correct: (
       room: string,
@@ -581,4 +582,23 @@ it("a price for one room covers no work in the others, also in another device's 
   const ofFirst = {object_id: site, work_date: FIRST.from, note: 'Спальня', writeoffs: [], items};
   updateOutput(db, late, ofFirst, deps);
   expect(getObjectFinance(db, site).billed).toBe(billed + 3_500_00);
+});
+
+it.each<[priced: string[], late: string, asked: number[]]>([
+  [['Спальня'], 'Спальня', []],
+  [['Детская'], 'Детская', []],
+  [['Зал', 'Спальня', 'Кабинет'], 'Детская', [4_000_00]],
+])('prices for %j cover late work of another kind there alone: %s', (rooms, note, asked) => {
+  const {db, deps, site, priced, sendFirst, hall, work, offered} = openWaitingRooms();
+  const lines = hall().map(line =>
+    rooms.includes(line.zone!) ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  sendFirst([...lines, ...rooms.map(room => inRoom(extraLine(room, 'усл', 1, 20_000_00), room))]);
+  const before = [offered(SECOND), getObjectFinance(db, site).unbilled] as const;
+  deps.at('2026-04-16T10:00:00.000Z');
+  work(priced('Грунтовка', 100_00, 'м²'), 40, FIRST.from, {note});
+  expect(changedReports(db, site).map(({now, inReport}) => now - inReport)).toEqual(asked);
+  const unbilled = before[1] + (asked[0] ?? 0);
+  expect([offered(SECOND), getObjectFinance(db, site).unbilled]).toEqual([before[0], unbilled]);
+  expect(agreedSumNote(db, site, FIRST.from, note) === null).toBe(asked.length > 0);
 });

@@ -5,7 +5,6 @@ import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
-  coveredByOwnLines,
   formatPeriod,
   formatRub,
   groupBy,
@@ -237,8 +236,7 @@ function isCorrectedToBill(told: readonly ReportLine[], anew: readonly ReportLin
         .map(line => lineAmount(line.qty_fact, line.price_fact)),
     );
   const isAlike = [sourceOf, nameOf].some(keyOf => isBilledAlike(told, anew, keyOf));
-  const isCovered = coveredByOwnLines(told).includes('work') || recorded(anew) <= recorded(told);
-  return isAlike && isCovered;
+  return isAlike && recorded(anew) <= recorded(told);
 }
 
 interface UsedMaterial {
