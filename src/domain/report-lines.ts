@@ -238,19 +238,14 @@ export function sumTakenOut(lines: readonly ReportLine[]): Money {
   );
 }
 
-/** Whether the bill has charges of its own, such as an agreed sum or delivery. */
-export const hasOwnCharges = (lines: readonly LineFigures[]): boolean => lines.some(isOwnCharge);
-
-const isOwnCharge = (line: LineFigures): boolean =>
-  line.kind === 'extra' &&
-  percentOfMaterial(line) === null &&
-  line.qty_billed * line.price_billed > 0;
-
 type LineInRoom = LineFigures & {zone?: string | null};
 
-/** Delivery stands for no work: who bills material first has it there. */
+/** An own line that may stand for work. Delivery stands for none: who bills material first has it there. */
 export const isAgreedSum = (line: LineFigures): boolean =>
-  isOwnCharge(line) && !isDelivery(line.name);
+  line.kind === 'extra' &&
+  percentOfMaterial(line) === null &&
+  line.qty_billed * line.price_billed > 0 &&
+  !isDelivery(line.name);
 
 /** An own line that charges all of a room at once. */
 export const isRoomPrice = (line: LineInRoom): boolean => Boolean(line.zone) && isAgreedSum(line);
@@ -316,7 +311,7 @@ export function coveredByOwnLines(bill: readonly LineInRoom[]) {
 export function chargedWithoutRecords(lines: readonly ReportLine[]): Money {
   const isRecorded = (line: ReportLine) =>
     line.qty_fact > 0 || isFromEarlier(line) || isRoomPrice(line);
-  return hasOwnCharges(lines) && !lines.some(isRecorded) ? reportTotals(lines).billed : 0;
+  return lines.some(isAgreedSum) && !lines.some(isRecorded) ? reportTotals(lines).billed : 0;
 }
 
 export function sectionTotals(

@@ -8,7 +8,7 @@ import {
   formatPeriod,
   formatRub,
   groupBy,
-  hasOwnCharges,
+  isAgreedSum,
   isWithin,
   isWorthReminding,
   kopecks,
@@ -180,7 +180,7 @@ function chargedSince(
   sent: readonly Report[],
 ): Pick<ReportChange, 'chargedIn'> | null {
   const later = sent.find(
-    other => readAt(other) > readAt(report) && hasOwnCharges(storedLines(db, other.id)),
+    other => readAt(other) > readAt(report) && storedLines(db, other.id).some(isAgreedSum),
   );
   return later ? {chargedIn: periodOf(later)} : null;
 }

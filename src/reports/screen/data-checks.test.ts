@@ -145,7 +145,10 @@ it('names material whose price is still to come, be it from another device', () 
   expect(checks()).toEqual([expect.stringContaining(`${named}Если закупка внесена на другом`)]);
 });
 
-it('says that a price billed before the work began stands beside the work', () => {
+it.each([
+  ['Под ключ', ['08.03.2026 11 500 ₽ выставлены вашей строкой']],
+  ['Доставка', []],
+])('says that a price billed before the work began stands beside the work: %s', (name, told) => {
   const {db, deps, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
   const bill = (period: Period, lines: ReportLine[]) => {
     const id = createReport(db, site, () => lines, deps, period);
@@ -154,10 +157,10 @@ it('says that a price billed before the work began stands beside the work', () =
   const [first, second, third] = ['2026-03-08', '2026-03-09', '2026-03-10'].map(day => {
     return {from: day, to: day};
   });
-  bill(first!, [extraLine('Под ключ', 'усл', 1, 11_500_00)]);
+  bill(first!, [extraLine(name, 'усл', 1, 11_500_00)]);
   work(priced('Розетка', 350_00), 2, second!.from);
-  const [note] = reportChecks(db, site, second!, TODAY);
-  expect(note?.replaceAll('\u00a0', ' ')).toContain('08.03.2026 11 500 ₽ выставлены вашей строкой');
+  const notes = reportChecks(db, site, second!, TODAY).map(note => note.replaceAll('\u00a0', ' '));
+  expect(notes).toEqual(told.map((note): unknown => expect.stringContaining(note)));
   bill(second!, startLines(db, site, second!));
   expect(reportChecks(db, site, third!, TODAY)).toEqual([]);
 });
