@@ -7,7 +7,7 @@ import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
-import {chargedTwice, pricesOfRooms, roomsOfObject} from './room-prices';
+import {billsOfRooms, chargedTwice, roomsOfObject} from './room-prices';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -45,7 +45,7 @@ function openPricedBedroom() {
     },
     offered: () =>
       leftOutBefore(db, site, THIRD).map(({line}) => [line.zone, line.name, line.qty_billed]),
-    others: () => pricesOfRooms(db, site, first),
+    others: (reportId = first, hasPrice = false) => billsOfRooms(db, site, {reportId, hasPrice}),
   };
 }
 
@@ -96,6 +96,16 @@ test('a room that was charged at one price since is no silent part of the bill t
   expect(chargedTwice(lines, others())).toEqual([]);
   expect(chargedTwice(switchedOn, others())).toEqual([
     expect.stringContaining('«Спальня под ключ» в отчёте за 06.04.2026 - 10.04.2026'),
+  ]);
+});
+
+test('the work of a room that was billed before its price was agreed is named beside that price', () => {
+  const {charge, others} = openPricedBedroom();
+  const lines = ['Зал', 'Спальня'].map(zone =>
+    inRoom(extraLine(`${zone} под ключ`, 'усл', 1, 90_000_00), zone),
+  );
+  expect(chargedTwice(lines, others(charge(lines), true))).toEqual([
+    expect.stringMatching(/«Зал под ключ».*выставлены и в отчёте за .* на 7\s000/),
   ]);
 });
 

@@ -3,49 +3,64 @@ import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {reportLines} from '#/db/schema/records';
 import type {ReportLine} from '#/domain';
-import {chargesOfRoom, formatPeriod, isRoomPrice} from '#/domain';
+import {chargesOfRoom, formatPeriod, formatRub, isRoomPrice, reportTotals} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {isLiveLineOf, linesInRooms} from '#/ledger/bills/stored-lines';
 import {roomsOn} from '#/ledger/output/same-room';
 import type {SentPeriod} from '#/reports/records/records';
 
-/** What a sent bill charges by the user's own lines for whole rooms. */
-export interface RoomPrices {
+export interface OtherBill {
   bill: SentPeriod;
   lines: readonly ReportLine[];
 }
 
-/** Few bills have any: the others need not be read. */
 const hasOwnLines = (db: Database, id: string): boolean =>
   hasAny(db, reportLines, and(isLiveLineOf(id), eq(reportLines.kind, 'extra')));
 
-/** Those of the bills of the object, but for this one. */
-export const pricesOfRooms = (db: Database, objectId: string, reportId?: string): RoomPrices[] =>
+/** Those with prices for rooms, which are few, or all where this bill has one: its room may be charged in any. */
+export const billsOfRooms = (
+  db: Database,
+  objectId: string,
+  own?: {reportId: string; hasPrice: boolean},
+): OtherBill[] =>
   billsInForce(db, objectId)
-    .filter(({id}) => id !== reportId && hasOwnLines(db, id))
-    .map(bill => {
-      const lines = linesInRooms(db, objectId, bill);
-      return {bill, lines: lines.filter(isRoomPrice)};
-    })
-    .filter(({lines}) => lines.length > 0);
+    .filter(({id}) => id !== own?.reportId && (own?.hasPrice || hasOwnLines(db, id)))
+    .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
 
 /** The rooms of the object: of its work, the latest first, and those that were charged before any. */
 export const roomsOfObject = (db: Database, objectId: string): string[] => [
   ...roomsOn(db, objectId).values(),
-  ...pricesOfRooms(db, objectId).flatMap(({lines}) => lines.flatMap(({zone}) => zone ?? [])),
+  ...billsOfRooms(db, objectId).flatMap(({lines}) =>
+    lines.filter(isRoomPrice).flatMap(({zone}) => zone ?? []),
+  ),
 ];
 
+/** The prices for whole rooms whose work is billed as well, with what it comes to. */
+const besideWork = (prices: readonly ReportLine[], lines: readonly ReportLine[]) =>
+  prices.flatMap(price => {
+    const works = lines.filter(
+      line =>
+        line.kind === 'work' && line.qty_billed > 0 && chargesOfRoom([price], line).length > 0,
+    );
+    return works.length > 0 ? [{name: price.name, work: reportTotals(works).billed}] : [];
+  });
+
 /** The customer would pay for a room at its price, and for its work as well. */
-export function chargedTwice(bill: readonly ReportLine[], others: readonly RoomPrices[]): string[] {
-  const billed = bill.filter(({kind, qty_billed}) => kind === 'work' && qty_billed > 0);
-  const pricesIn = (lines: readonly ReportLine[]) =>
-    new Set(billed.flatMap(work => chargesOfRoom(lines, work)).map(({name}) => name));
-  const noteOn = (name: string, where = '') =>
-    `Строка «${name}»${where} стоит за всю комнату, а работы в ней выставлены и здесь. Если они входят в эту цену, уберите их.`;
-  return [
-    ...Array.from(pricesIn(bill), name => noteOn(name)),
-    ...others.flatMap(({bill: other, lines}) =>
-      Array.from(pricesIn(lines), name => noteOn(name, ` в отчёте за ${formatPeriod(other)}`)),
-    ),
+export function chargedTwice(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
+  const noteOn = (price: string, where: string, way: string) =>
+    `Строка ${price} стоит за всю комнату, а работы в ней выставлены и ${where}. Если они входят в эту цену, ${way}.`;
+  const noteHere = (price: string) => noteOn(price, 'здесь', 'уберите их');
+  const notes = [
+    ...besideWork(bill, bill).map(({name}) => noteHere(`«${name}»`)),
+    ...others.flatMap(other => {
+      const there = `в отчёте за ${formatPeriod(other.bill)}`;
+      return [
+        ...besideWork(other.lines, bill).map(({name}) => noteHere(`«${name}» ${there}`)),
+        ...besideWork(bill, other.lines).map(({name, work}) =>
+          noteOn(`«${name}»`, `${there} на ${formatRub(work)}`, 'уменьшите её'),
+        ),
+      ];
+    }),
   ];
+  return [...new Set(notes)];
 }

@@ -145,7 +145,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
         ...droppedNotes(session.dropped),
         ...billWarnings(session),
         ...(early ? [early] : []),
-        ...(draft || session.dirty || change ? chargedTwice(session.lines, around.roomPrices) : []),
+        ...(draft || session.dirty || change ? chargedTwice(session.lines, around.others) : []),
         ...checks,
       ]),
     canEdit: model !== null,

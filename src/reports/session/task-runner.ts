@@ -13,8 +13,8 @@ import {inRoomsOfToday} from '#/ledger/bills/moved-rooms';
 import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
-import type {RoomPrices} from '#/reports/lines/room-prices';
-import {pricesOfRooms} from '#/reports/lines/room-prices';
+import type {OtherBill} from '#/reports/lines/room-prices';
+import {billsOfRooms} from '#/reports/lines/room-prices';
 import {reportIntro, storeIntro} from '#/reports/records/intro';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import type {Report, SentPeriod} from '#/reports/records/records';
@@ -245,17 +245,18 @@ export interface ReportSurroundings {
   withdrawing: boolean;
   /** The books have changed since it went out. */
   change: ReportChange | null;
-  /** In other bills. */
-  roomPrices: readonly RoomPrices[];
+  /** Those that may charge a room twice with this one. */
+  others: readonly OtherBill[];
 }
 
 export function reportSurroundings(
   db: Database,
   head: Report | null,
   period: Period | null,
+  hasRoomPrice = false,
 ): ReportSurroundings {
   if (!head) {
-    const none = {payment: null, overlap: null, change: null, roomPrices: []};
+    const none = {payment: null, overlap: null, change: null, others: []};
     return {...none, zones: 0, openLinks: 0, withdrawing: false};
   }
   const {id, object_id} = head;
@@ -266,6 +267,6 @@ export function reportSurroundings(
     openLinks: pendingLinkRevocations(db, id),
     withdrawing: isBeingWithdrawn(db, head),
     change: changedReports(db, object_id, id).find(({isSaved}) => !isSaved) ?? null,
-    roomPrices: pricesOfRooms(db, object_id, id),
+    others: billsOfRooms(db, object_id, {reportId: id, hasPrice: hasRoomPrice}),
   };
 }
