@@ -16,6 +16,7 @@ import type {BuyRow} from '#/ledger/buying/buy-list';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {workByObject} from '#/ledger/bills/billed-work';
 import {paymentNote, readReportsInForce, reportPayments, restNote} from '#/ledger/bills/billing';
+import {workAtRoomPrices} from '#/ledger/bills/room-prices';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {readDismissed} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -61,6 +62,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...paidUnbilled(objectId, never),
     ...paidRoundly(objectId, never),
     ...perhapsToBill(objectId, never),
+    ...perhapsBeyondPrice(db, objectId),
     ...perhapsForgiven(db, objectId, never),
     ...unposted(drafts.filter(({left}) => !left)),
     ...drafts.flatMap(({left}) => (left ? {text: `${left}.`, way: JOBS} : [])),
@@ -181,6 +183,15 @@ function paidRoundly(objectId: string, {due, received, next}: NeverBilled): Wait
 function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {
   if (perhaps <= 0) return [];
   const text = `Из отчётов убраны строки на ${formatRub(perhaps)}. Проверьте, не должен ли заказчик за них заплатить.`;
+  return [{text, way: reportsWay(objectId)}];
+}
+
+/** No bill asks for it, but some may have been done beyond the price. */
+function perhapsBeyondPrice(db: Database, objectId: string): Waiting[] {
+  const bills = readReportsInForce(db, [objectId]);
+  const work = sumKopecks(workAtRoomPrices(db, bills, {}).map(done => done.work));
+  if (work === 0) return [];
+  const text = `В комнатах, выставленных одной ценой, потом сделано работ на ${formatRub(work)}. Если что-то из них сверх цены, включите это в новый отчёт.`;
   return [{text, way: reportsWay(objectId)}];
 }
 

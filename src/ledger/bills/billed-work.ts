@@ -14,6 +14,7 @@ import type {CountedReport} from './billing';
 import {liveObjectIds, readReportsInForce} from './billing';
 import {reportContents} from './billing-amounts';
 import {changedWork} from './held-work';
+import {workAtRoomPrices} from './room-prices';
 
 const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
 
@@ -161,6 +162,10 @@ export function workByObject(
   for (const {objectId, recorded, beyond, unrecorded} of reported) {
     add(objectId, recorded, beyond, unrecorded);
   }
+  const unbilledOn = objectIds.filter(id => byObject.get(id)!.unbilled > 0);
+  for (const {object, work} of workAtRoomPrices(db, inForce, {objectIds: unbilledOn})) {
+    add(object, 0, -work);
+  }
   return byObject;
 }
 
@@ -184,8 +189,14 @@ function unbilledDays(
     date: outputs.work_date,
     work: sql<Money>`sum(${outputs.total})`,
   };
+  const priced = workAtRoomPrices(db, inForce, {objectIds, period});
+  const isPriced = isOneOf(
+    outputs.id,
+    priced.map(({id}) => id),
+  );
   const isWanted = and(
     isOpenWork,
+    not(isPriced),
     objectIds && isOneOf(outputs.object_id, objectIds),
     period && between(outputs.work_date, period.from, period.to),
   );
@@ -195,8 +206,11 @@ function unbilledDays(
     .where(isWanted)
     .groupBy(outputs.object_id, outputs.work_date)
     .all();
+  const ofPeriod = inForce.filter(
+    ({from, to}) => !period || (from <= period.to && period.from <= to),
+  );
   const reported = groupBy(
-    workOfReports(db, inForce, contentsOf(db, inForce)),
+    workOfReports(db, ofPeriod, contentsOf(db, ofPeriod)),
     report => report.objectId,
   );
   const onOpenDays = days.filter(
@@ -232,8 +246,7 @@ export function workOutsideReportsIn(
   inForce: readonly CountedReport[],
   period: Period,
 ): Money {
-  const ofPeriod = inForce.filter(({from, to}) => from <= period.to && period.from <= to);
-  return sumKopecks(unbilledDays(db, ofPeriod, {period}).map(day => day.work));
+  return sumKopecks(unbilledDays(db, inForce, {period}).map(day => day.work));
 }
 
 export interface UnbilledPart {

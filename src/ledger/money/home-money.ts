@@ -30,6 +30,7 @@ import type {CountedReport} from '#/ledger/bills/billing';
 import {liveObjectIds, readReportsInForce} from '#/ledger/bills/billing';
 import {reportContents} from '#/ledger/bills/billing-amounts';
 import {addedByBills} from '#/ledger/bills/material-lines';
+import {workAtRoomPrices} from '#/ledger/bills/room-prices';
 import {objectOwners} from '#/ledger/crews/links';
 import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
 import {reportTransits} from '#/ledger/crews/terms';
@@ -174,17 +175,23 @@ export function reportRevenueParts(
   reports: readonly CountedReport[] = readReportsInForce(db),
 ): RevenuePart[] {
   const counted = reports.filter(report => !endingIn || isWithin(report.to, endingIn));
-  if (counted.length === 0) return [];
+  const priced = workAtRoomPrices(db, reports, {period: endingIn}).map(
+    ({reportId, object: objectId, date: to, work}): RevenuePart => {
+      return {reportId, objectId, to, extra: -work, material: 0, repaid: 0};
+    },
+  );
+  if (counted.length === 0) return priced;
   const ids = counted.map(report => report.id);
   const contents = reportContents(db, ids);
   const covered = workInReports(db, counted, contents);
   const transits = reportTransits(db, ids);
-  return counted.map(({id: reportId, objectId, to, totalBilled}) => {
+  const parts = counted.map(({id: reportId, objectId, to, totalBilled}) => {
     const work = covered.get(reportId) ?? 0;
     const {material} = contents.get(reportId)!;
     const extra = kopecks(totalBilled - material - work);
     return {reportId, objectId, to, extra, material, repaid: transits.get(reportId) ?? 0};
   });
+  return [...parts, ...priced];
 }
 
 export function getHomeMoney(

@@ -45,6 +45,7 @@ import {
 } from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
+import {billsOfRooms} from './room-prices';
 import {inWaitingRooms, usedByRecords, withoutLateMaterial} from './waiting-material';
 
 export interface DraftLines {
@@ -251,7 +252,7 @@ function ofRecords(
   const used = isSent && isLeftOut ? usedByRecords(db, objectId, period) : [];
   const carried = isSent
     ? withoutLateMaterial(withoutCovered(laidOver, stored, before), before, used)
-    : withoutCharged(db, objectId, period, laidOver, before);
+    : withoutPriced(db, objectId, withoutCharged(db, objectId, period, laidOver, before), before);
   const includeMaterials = billsUsedMaterial(stored);
   return {
     lines: carried,
@@ -285,6 +286,20 @@ function withoutCharged(
     const qty_billed = left.get(line);
     return qty_billed === undefined ? line : markAdjusted({...line, qty_billed});
   });
+}
+
+/** New work in a room that has its price begins switched off: only the user knows what was done beyond that. */
+function withoutPriced(
+  db: Database,
+  objectId: string,
+  lines: ReportLine[],
+  known: readonly ReportLine[],
+): ReportLine[] {
+  const places = new Set(known.map(placeKey));
+  const charges = [...known, ...billsOfRooms(db, objectId).flatMap(bill => bill.lines)];
+  const isPriced = (line: ReportLine) =>
+    line.kind === 'work' && !places.has(placeKey(line)) && chargesOfRoom(charges, line).length > 0;
+  return lines.map(line => (isPriced(line) ? markAdjusted({...line, qty_billed: 0}) : line));
 }
 
 /** What the user's own lines stand for stays out of the bill, also what was entered late, unless he has brought it in. */

@@ -2,11 +2,14 @@ import {expect, test} from 'vitest';
 import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, roomsOf} from '#/domain';
+import {getHomeMoney} from '#/ledger/money/home-money';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
+import {neverBilled} from './never-billed';
 import {billsOfRooms, chargedTwice, roomsOfObject} from './room-prices';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
@@ -34,7 +37,7 @@ function openPricedBedroom() {
   const first = send(FIRST, lines);
   const price = inRoom(extraLine('Спальня под ключ', 'усл', 1, 50_000_00), 'Спальня');
   return {
-    ...{db, deps, site, first, lines},
+    ...{db, deps, site, priced, work, first, lines},
     charge: (lines = [price]) => send(SECOND, lines),
     left: () => leftOutBefore(db, site, SECOND).map(({line}) => line),
     rename: () => {
@@ -114,4 +117,25 @@ test('an own line can be for each room of the object, first for those of its bil
   charge([inRoom(extraLine('Балкон, половина сейчас', 'усл', 1, 15_000_00), 'Балкон')]);
   const ofBill = lines.filter(({zone}) => zone === 'Спальня');
   expect(roomsOf(ofBill, roomsOfObject(db, site))).toEqual(['Спальня', 'Кабинет', 'Зал', 'Балкон']);
+});
+
+test('work that follows in a room with a price is neither revenue nor waits for a bill', () => {
+  const {db, site, charge, priced, work} = openPricedBedroom();
+  charge();
+  const money = () => {
+    const {billed, unbilled} = getObjectFinance(db, site);
+    const {revenue, notReported} = getHomeMoney(db, {from: '2026-04-01', to: '2026-04-30'});
+    return {billed, unbilled, revenue, notReported};
+  };
+  const before = money();
+  const priming = priced('Грунтовка', 100_00, 'м²');
+  for (const note of ['Спальня', 'спальня.', 'Зал']) work(priming, 10, THIRD.from, {note});
+  expect(money()).toEqual(
+    Object.fromEntries(Object.entries(before).map(([name, sum]) => [name, sum + 1_000_00])),
+  );
+  expect(startLines(db, site, THIRD).map(({zone, qty_billed}) => [zone, qty_billed])).toEqual([
+    ['Спальня', 0],
+    ['Зал', 10],
+  ]);
+  expect(neverBilled(db, site, '2026-04-16')).toMatchObject({work: 1_000_00});
 });

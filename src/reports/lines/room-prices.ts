@@ -1,11 +1,9 @@
-import {and, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasAny} from '#/db/has-rows';
-import {reportLines} from '#/db/schema/records';
 import type {ReportLine} from '#/domain';
 import {chargesOfRoom, formatPeriod, formatRub, isRoomPrice, reportTotals} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
-import {isLiveLineOf, linesInRooms} from '#/ledger/bills/stored-lines';
+import {withOwnLines} from '#/ledger/bills/room-prices';
+import {linesInRooms} from '#/ledger/bills/stored-lines';
 import {roomsOn} from '#/ledger/output/same-room';
 import type {SentPeriod} from '#/reports/records/records';
 
@@ -14,18 +12,16 @@ export interface OtherBill {
   lines: readonly ReportLine[];
 }
 
-const hasOwnLines = (db: Database, id: string): boolean =>
-  hasAny(db, reportLines, and(isLiveLineOf(id), eq(reportLines.kind, 'extra')));
-
 /** Those with prices for rooms, which are few, or all where this bill has one: its room may be charged in any. */
 export const billsOfRooms = (
   db: Database,
   objectId: string,
   own?: {reportId: string; hasPrice: boolean},
-): OtherBill[] =>
-  billsInForce(db, objectId)
-    .filter(({id}) => id !== own?.reportId && (own?.hasPrice || hasOwnLines(db, id)))
-    .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
+): OtherBill[] => {
+  const others = billsInForce(db, objectId).filter(({id}) => id !== own?.reportId);
+  const read = own?.hasPrice ? others : withOwnLines(db, others);
+  return read.map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
+};
 
 /** The rooms of the object: of its work, the latest first, and those that were charged before any. */
 export const roomsOfObject = (db: Database, objectId: string): string[] => [
@@ -35,15 +31,24 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => [
   ),
 ];
 
-/** The prices for whole rooms whose work is billed as well, with what it comes to. */
-const besideWork = (prices: readonly ReportLine[], lines: readonly ReportLine[]) =>
+/** The prices for whole rooms in which some of this work was done, with what it comes to. */
+const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =>
   prices.flatMap(price => {
-    const works = lines.filter(
-      line =>
-        line.kind === 'work' && line.qty_billed > 0 && chargesOfRoom([price], line).length > 0,
-    );
-    return works.length > 0 ? [{name: price.name, work: reportTotals(works).billed}] : [];
+    const inRoom = works.filter(work => chargesOfRoom([price], work).length > 0);
+    return inRoom.length > 0 ? [{...price, work: reportTotals(inRoom).billed}] : [];
   });
+
+const worksOf = (lines: readonly ReportLine[], isBilled: boolean) =>
+  lines.filter(({kind, qty_billed}) => kind === 'work' && qty_billed > 0 === isBilled);
+
+/** Why a new bill begins without some of its work. */
+export const inRoomPrices = (bill: readonly ReportLine[], others: readonly OtherBill[]): string[] =>
+  others.flatMap(other =>
+    pricesOf(other.lines, worksOf(bill, false)).map(
+      ({name, zone}) =>
+        `Работы в комнате «${zone}» выключены: за всю комнату стоит «${name}» в отчёте за ${formatPeriod(other.bill)}. Что сделано сверх этой цены, включите.`,
+    ),
+  );
 
 /** The customer would pay for a room at its price, and for its work as well. */
 export function chargedTwice(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
@@ -51,12 +56,14 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
     `Строка ${price} стоит за всю комнату, а работы в ней выставлены и ${where}. Если они входят в эту цену, ${way}.`;
   const noteHere = (price: string) => noteOn(price, 'здесь', 'уберите их');
   const notes = [
-    ...besideWork(bill, bill).map(({name}) => noteHere(`«${name}»`)),
+    ...pricesOf(bill, worksOf(bill, true)).map(({name}) => noteHere(`«${name}»`)),
     ...others.flatMap(other => {
       const there = `в отчёте за ${formatPeriod(other.bill)}`;
       return [
-        ...besideWork(other.lines, bill).map(({name}) => noteHere(`«${name}» ${there}`)),
-        ...besideWork(bill, other.lines).map(({name, work}) =>
+        ...pricesOf(other.lines, worksOf(bill, true)).map(({name}) =>
+          noteHere(`«${name}» ${there}`),
+        ),
+        ...pricesOf(bill, worksOf(other.lines, true)).map(({name, work}) =>
           noteOn(`«${name}»`, `${there} на ${formatRub(work)}`, 'уменьшите её'),
         ),
       ];

@@ -20,7 +20,7 @@ import {billedLines, billWarnings, earlyWarning} from '#/reports/lines/edited-li
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides, chargedNote} from '#/reports/lines/report-changes';
-import {chargedTwice} from '#/reports/lines/room-prices';
+import {chargedTwice, inRoomPrices} from '#/reports/lines/room-prices';
 import type {Report, SentPeriod} from '#/reports/records/records';
 import {periodOf, reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
@@ -145,6 +145,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
         ...droppedNotes(session.dropped),
         ...billWarnings(session),
         ...(early ? [early] : []),
+        ...(draft ? inRoomPrices(session.lines, around.others) : []),
         ...(draft || session.dirty || change ? chargedTwice(session.lines, around.others) : []),
         ...checks,
       ]),

@@ -1,0 +1,72 @@
+import {and, between, eq, isNotNull, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isNonzero} from '#/db/nonzero';
+import {isOneOf} from '#/db/one-of';
+import {outputs} from '#/db/schema/ledger';
+import {reportLines} from '#/db/schema/records';
+import type {Money, Period} from '#/domain';
+import {chargesOfRoom, customerZone, groupBy, isWithin} from '#/domain';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import type {CountedReport} from './billing';
+import {linesInRooms} from './stored-lines';
+
+/** Few bills have lines of the user's own: the others need not be read for prices of rooms. */
+export function withOwnLines<Bill extends {id: string}>(
+  db: Database,
+  bills: readonly Bill[],
+): Bill[] {
+  const {report_id: id, kind, deleted_at} = reportLines;
+  const ids = bills.map(bill => bill.id);
+  const found = db
+    .selectDistinct({id})
+    .from(reportLines)
+    .where(and(isOneOf(id, ids), eq(kind, 'extra'), isNull(deleted_at)))
+    .all();
+  const own = new Set(found.map(line => line.id));
+  return bills.filter(bill => own.has(bill.id));
+}
+
+export interface PricedWork {
+  id: string;
+  /** The bill with the price. */
+  reportId: string;
+  object: string;
+  date: string;
+  work: Money;
+}
+
+/** The work of days without a bill that belongs to the price of another one for its whole room. */
+export function workAtRoomPrices(
+  db: Database,
+  inForce: readonly CountedReport[],
+  {objectIds, period}: {objectIds?: readonly string[] | undefined; period?: Period | undefined},
+): PricedWork[] {
+  const {id: output, object_id: object, work_date: date, total: work, note, deleted_at} = outputs;
+  const wanted = objectIds && new Set(objectIds);
+  const toOwners = brigadeObjectIds(db);
+  const bills = inForce.filter(
+    ({objectId}) => !toOwners.has(objectId) && (!wanted || wanted.has(objectId)),
+  );
+  const priced = groupBy(withOwnLines(db, bills), ({objectId}) => objectId);
+  if (priced.size === 0) return [];
+  const ofObject = groupBy(bills, ({objectId}) => objectId);
+  const isWanted = and(
+    isOneOf(object, [...priced.keys()]),
+    period && between(date, period.from, period.to),
+    and(isNull(deleted_at), isNonzero(work), isNotNull(note)),
+  );
+  const inRooms = db
+    .select({id: output, object, date, work, note})
+    .from(outputs)
+    .where(isWanted)
+    .all()
+    .filter(done => !ofObject.get(done.object)!.some(bill => isWithin(done.date, bill)));
+  return [...groupBy(inRooms, done => done.object)].flatMap(([id, works]) => {
+    const charged = priced.get(id)!.map(bill => ({bill, lines: linesInRooms(db, id, bill)}));
+    return works.flatMap(({note: room, ...done}) => {
+      const zone = customerZone(room);
+      const price = charged.find(({lines}) => chargesOfRoom(lines, {zone}).length > 0);
+      return price ? {...done, reportId: price.bill.id} : [];
+    });
+  });
+}
