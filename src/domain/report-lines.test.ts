@@ -213,6 +213,8 @@ test.each([
   ['Доставка', undefined],
   ['Вынос мусора из спальни', undefined],
   ['Дверь в детскую', undefined],
+  ['Детская, откосы', undefined],
+  ['Доплата за балкон', undefined],
 ])('«%s» plainly means the room %s', (name, room) => {
   const rooms = [
     'Большая комната',

@@ -271,20 +271,22 @@ export function roomsOf(lines: readonly LineInRoom[], others: readonly string[])
 export const roomSpelt = (typed: string, rooms: readonly string[]): string | undefined =>
   zoneTitles([...rooms, typed].map(zone => ({zone}))).get(roomKey(typed) ?? '');
 
-/**
- * The room that the name of an own line plainly means: «Спальня под ключ», «За ремонт маленькой комнаты». «Вынос мусора
- * из спальни» only says where.
- */
+/** What the name of a price for all of a room says besides the room, perhaps of one that is paid in parts. */
+const OF_WHOLE =
+  /(?<!\p{L})(?:под ключ|ремонт|отделк|работ|цел|полност|вс[её]|вся|половин|част|аванс|предоплат|остат|сейчас)\p{L}*/giu;
+
+/** The room that the name of an own line plainly means: «Спальня под ключ». «Спальня, откосы» is a part of its work. */
 export function roomNamed(name: string, rooms: readonly string[]): string | undefined {
-  const [meant = ''] = name.split(/(?<!\p{L})(?:из|во?|на|для)\s/iu);
+  const meant = name.replaceAll(OF_WHOLE, ' ');
   const hasNumbers = (room: string) => (room.match(/\d+/g) ?? []).every(no => name.includes(no));
   // «Спальня под ключ» is «Спальня» rather than «Спальня родителей».
   const isWhole = (room: string) => nameScore(room, meant) === nameScore(room, room);
-  const scoreOf = (room: string) => nameScore(meant, room) + (isWhole(room) ? 0.5 : 0);
-  const scored = rooms.map(room => ({room, score: hasNumbers(room) ? scoreOf(room) : 0}));
-  const most = Math.max(1, ...scored.map(({score}) => score));
-  const [named, ...others] = scored.filter(({score}) => score === most);
-  return others.length === 0 ? named?.room : undefined;
+  const words = nameScore(meant, meant);
+  const named = rooms.filter(
+    room => words > 0 && nameScore(meant, room) === words && hasNumbers(room),
+  );
+  const [whole, ...others] = named.some(isWhole) ? named.filter(isWhole) : named;
+  return others.length === 0 ? whole : undefined;
 }
 
 /** An own line as the price for this room, if it can be one. */
