@@ -6,7 +6,7 @@ import {outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
 import {chargesOfRoom, customerZone, groupBy, isWithin} from '#/domain';
-import {brigadeObjectIds} from '#/ledger/crews/links';
+import {isOwnObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
 import {linesInRooms} from './stored-lines';
 
@@ -42,23 +42,23 @@ export function workAtRoomPrices(
   {objectIds, period}: {objectIds?: readonly string[] | undefined; period?: Period | undefined},
 ): PricedWork[] {
   const {id: output, object_id: object, work_date: date, total: work, note, deleted_at} = outputs;
-  const wanted = objectIds && new Set(objectIds);
-  const toOwners = brigadeObjectIds(db);
-  const bills = inForce.filter(
-    ({objectId}) => !toOwners.has(objectId) && (!wanted || wanted.has(objectId)),
-  );
-  const priced = groupBy(withOwnLines(db, bills), ({objectId}) => objectId);
-  if (priced.size === 0) return [];
-  const ofObject = groupBy(bills, ({objectId}) => objectId);
   const isWanted = and(
-    isOneOf(object, [...priced.keys()]),
+    objectIds && isOneOf(object, objectIds),
     period && between(date, period.from, period.to),
-    and(isNull(deleted_at), isNonzero(work), isNotNull(note)),
+    and(isOwnObject(object), isNull(deleted_at), isNonzero(work), isNotNull(note)),
   );
+  const worked = db.selectDistinct({object}).from(outputs).where(isWanted).all();
+  const withWork = new Set(worked.map(done => done.object));
+  const ofObject = groupBy(
+    inForce.filter(({objectId}) => withWork.has(objectId)),
+    ({objectId}) => objectId,
+  );
+  const priced = groupBy(withOwnLines(db, [...ofObject.values()].flat()), bill => bill.objectId);
+  if (priced.size === 0) return [];
   const inRooms = db
     .select({id: output, object, date, work, note})
     .from(outputs)
-    .where(isWanted)
+    .where(and(isWanted, isOneOf(object, [...priced.keys()])))
     .all()
     .filter(done => !ofObject.get(done.object)!.some(bill => isWithin(done.date, bill)));
   return [...groupBy(inRooms, done => done.object)].flatMap(([id, works]) => {

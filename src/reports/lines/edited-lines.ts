@@ -90,7 +90,7 @@ export const billWarnings = (state: ReportEditState): string[] =>
 /** A price that was agreed beforehand: the work comes on top of it once it is recorded. */
 export function earlyWarning({lines}: ReportEditState): string | null {
   return chargedWithoutRecords(lines) > 0
-    ? 'Работ за эти дни в учёте нет: сумма сразу станет долгом, а работы, записанные потом, прибавятся к ней. Цену вперёд назовите заказчику без отчёта.'
+    ? 'Работ за эти дни в учёте нет: сумма сразу станет долгом, а работы, записанные потом, прибавятся к ней. Если это цена за комнату, выберите её в строке. Другую цену вперёд назовите заказчику без отчёта.'
     : null;
 }
 

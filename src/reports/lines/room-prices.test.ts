@@ -112,6 +112,15 @@ test('the work of a room that was billed before its price was agreed is named be
   ]);
 });
 
+test('a price that is older than the first work in its room is named beside that work', () => {
+  const {db, site, charge, others, priced, work} = openPricedBedroom();
+  charge(['Коридор под ключ', 'Коридор, ниша'].map(name => extraLine(name, 'усл', 1, 50_000_00)));
+  work(priced('Штукатурка', 600_00, 'м²'), 30, THIRD.from, {note: 'Коридор'});
+  expect(chargedTwice(startLines(db, site, THIRD), others())).toEqual([
+    expect.stringContaining('«Коридор под ключ» в отчёте'),
+  ]);
+});
+
 test('an own line can be for each room of the object, first for those of its bill', () => {
   const {db, site, lines, charge} = openPricedBedroom();
   charge([inRoom(extraLine('Балкон, половина сейчас', 'усл', 1, 15_000_00), 'Балкон')]);

@@ -1,6 +1,15 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
-import {chargesOfRoom, formatPeriod, formatRub, isRoomPrice, reportTotals} from '#/domain';
+import {
+  chargesOfRoom,
+  formatPeriod,
+  formatRub,
+  inRoom,
+  isRoomPrice,
+  reportTotals,
+  roomNamed,
+  roomsOf,
+} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {withOwnLines} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
@@ -32,11 +41,15 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => [
 ];
 
 /** The prices for whole rooms in which some of this work was done, with what it comes to. */
-const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =>
-  prices.flatMap(price => {
-    const inRoom = works.filter(work => chargesOfRoom([price], work).length > 0);
-    return inRoom.length > 0 ? [{...price, work: reportTotals(inRoom).billed}] : [];
+function pricesOf(prices: readonly ReportLine[], works: readonly ReportLine[]) {
+  const rooms = roomsOf(works, []);
+  return prices.flatMap(line => {
+    // It may be older than the first work in its room.
+    const price = line.zone ? line : inRoom(line, roomNamed(line.name, rooms));
+    const done = works.filter(work => chargesOfRoom([price], work).length > 0);
+    return done.length > 0 ? [{...price, work: reportTotals(done).billed}] : [];
   });
+}
 
 const worksOf = (lines: readonly ReportLine[], isBilled: boolean) =>
   lines.filter(({kind, qty_billed}) => kind === 'work' && qty_billed > 0 === isBilled);
