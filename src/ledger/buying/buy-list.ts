@@ -172,17 +172,21 @@ export function wantedSince(db: Database, moment: string): BuyRow[] {
  * What the customer brings to the object; ticked off alone, it is in the books of nobody until a purchase of his is
  * entered.
  */
-export function leftToCustomer(db: Database, objectId: string): BuyRow[] {
+export const leftToCustomer = (db: Database, objectId: string): BuyRow[] =>
+  customersUntil(db, objectId, eq(purchases.is_customer_supplied, true));
+
+/** That of which the user may take his own by mistake: whoever has bought some there since means to use it. */
+export const awaitedFromCustomer = (db: Database, objectId: string): BuyRow[] =>
+  customersUntil(db, objectId);
+
+/** What was ticked off ends with such a purchase of it. */
+function customersUntil(db: Database, objectId: string, isEnd?: SQL): BuyRow[] {
   const {object_id, deleted_at, done_at, done_purchase_id, who} = buyItems;
   const isUnentered = or(isNull(done_at), isNull(done_purchase_id));
   const isHis = and(eq(who, 'customer'), eq(object_id, objectId));
   const left = buyRows(db, and(isHis, isNull(deleted_at), isUnentered)).all();
   if (left.every(item => item.done_at === null)) return left;
-  const isBrought = and(
-    eq(purchases.object_id, objectId),
-    eq(purchases.is_customer_supplied, true),
-  );
-  const brought = boughtCards(db, isBrought);
+  const brought = boughtCards(db, and(eq(purchases.object_id, objectId), isEnd));
   return left.filter(item => {
     const since = brought.filter(({at}) => item.done_at !== null && at > item.done_at);
     return !isWished(item, since);

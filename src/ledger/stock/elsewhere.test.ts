@@ -193,7 +193,10 @@ test('the customer’s tile that runs short isn’t joined with what was bought 
   expect(minus?.detail).toContain(his);
 });
 
-test('the customer’s material that was ticked off is asked for until it is entered, and not once it is used up', () => {
+test.each([
+  ['once his is used up', true],
+  ['once the user has bought his own there', false],
+])('the customer’s material that was ticked off is asked for, and not %s', (_, isHis) => {
   const {db, deps, material, object, buy} = openBooks();
   const later = () => deps.at(new Date(Date.parse(deps.now()) + 3_600_000).toISOString());
   const [glue, site] = [material({name: 'Клей'}), object()];
@@ -206,8 +209,8 @@ test('the customer’s material that was ticked off is asked for until it is ent
   setBuyDone(db, addBuyItem(db, wish, deps), true, deps);
   expect(said()).toMatch(/привозит заказчик/);
   later();
-  buy(glue, 5, 0, site, {is_customer_supplied: true});
-  createManualWriteoff(db, {material_id: glue, object_id: site, qty: 5}, deps);
+  buy(glue, 5, isHis ? 0 : 500_00, site, {is_customer_supplied: isHis});
+  if (isHis) createManualWriteoff(db, {material_id: glue, object_id: site, qty: 5}, deps);
   expect(said()).toBeUndefined();
 });
 

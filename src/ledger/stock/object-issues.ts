@@ -5,7 +5,7 @@ import {isRecord, isText, listOf} from '#/db/json-members';
 import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {roundQty, usableFor} from '#/domain';
-import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
+import {isWished, awaitedFromCustomer} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobResult, waitingReceipts} from '#/ledger/jobs/jobs';
@@ -49,7 +49,7 @@ export function issuesOnObject(
     unpriced.map(line => line.material_id),
   );
   // On a crew's object nothing can be entered as the customer's.
-  const awaited = brigade || !objectId ? [] : leftToCustomer(db, objectId);
+  const awaited = brigade || !objectId ? [] : awaitedFromCustomer(db, objectId);
   const stock = lines.flatMap(({material_id: id}) => {
     const material = materials.get(id);
     if (!material || isKnownToLack(db, objectId, id)) return [];

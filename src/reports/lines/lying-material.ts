@@ -27,7 +27,7 @@ import {
   unitsAgree,
 } from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
-import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
+import {awaitedFromCustomer, isWished, leftToCustomer} from '#/ledger/buying/buy-list';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -208,7 +208,7 @@ function usedInstead(
     .where(and(isMeant, isNull(outputs.deleted_at)))
     .groupBy(id)
     .all();
-  const wishes = isNamesake ? [] : leftToCustomer(db, objectId);
+  const wishes = isNamesake ? [] : awaitedFromCustomer(db, objectId);
   for (const {editId, card} of used) {
     const wish = wishes.find(item => isWished(item, [card]));
     const lying =
