@@ -62,6 +62,13 @@ test.each<[string, Partial<CashInput>, boolean]>([
   expect(refundsAmong(db, [op])).toEqual(expected ? [op] : []);
 });
 
+test('who is quits and gets some of it back has a lower price, and owes none of it', () => {
+  const {db, site, bill} = openOverpaid();
+  bill('2026-03-10', '2026-03-11', 18_900_00);
+  const op = {...EXPENSE, object_id: site, amount: 500_00, note: 'вернул Ирине, розетка искрила'};
+  expect(refundsAmong(db, [op])).toEqual([]);
+});
+
 test('a deposit that comes back is known by what was paid for it', () => {
   const {db, deps, site} = openOverpaid();
   const back = {...EXPENSE, kind: 'in', amount: 10_000_00, object_id: site} as const;

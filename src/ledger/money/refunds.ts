@@ -103,8 +103,8 @@ const isGivenTo = (db: Database, objectId: string, note: string): boolean =>
 
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had
- * paid ahead, or that in round figures, or what the note calls so. As an expense it leaves his advance standing, and
- * the next bill would count as paid.
+ * paid ahead, or that in round figures, or some money that the note calls so. As an expense it leaves his advance
+ * standing, and the next bill would count as paid.
  */
 export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[]): Op[] {
   const expenses = ops.flatMap(op => {
@@ -114,12 +114,14 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
   const paidBy = readPaid(db, [...new Set(expenses.map(({objectId}) => objectId))]);
   return expenses.flatMap(({op, objectId}) => {
     const {received, owed} = paidBy(objectId, op.op_date);
-    const advance = Math.max(0, -owed);
+    const advance = kopecks(-owed);
+    // Who has paid no more than he owed was given a lower price, and would owe it again.
+    if (!isWorthReminding(advance)) return [];
     const isGivenBack = op.amount <= received && isGivenTo(db, objectId, op.note ?? '');
     const rest = Math.abs(advance - op.amount);
     // A new expense stands as fuel until he chooses: then only the very sum tells.
     const isRest = op.category === 'fuel' ? rest === 0 : isSmallRest(rest, advance);
-    return isGivenBack || (isWorthReminding(advance) && isRest) ? [op] : [];
+    return isGivenBack || isRest ? [op] : [];
   });
 }
 
