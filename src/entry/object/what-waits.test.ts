@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine, formatPeriod} from '#/domain';
+import {extraLine, formatPeriod, formatRub} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import type {JobContext} from '#/ledger/jobs/jobs';
@@ -243,20 +243,30 @@ test.each<[string, number, RegExp | null, isLeft: boolean]>([
   },
 );
 
-it('names what was paid beyond work without a bill, before the object is closed', () => {
-  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
-  work(priced('Смеситель', 1_200_00), 1, '2026-03-10');
-  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
-  createCashOp(db, {...payment, amount: 1_500_00, object_id: site}, deps);
-  const texts = () => whatWaits(db, site, TODAY).map(({text}) => text);
-  expect(texts()).toEqual([expect.stringMatching(/на 300\s₽ больше.* добавьте их/)]);
+test.each([300_00, 1_500_00])(
+  'names the %i that were paid beyond what is recorded before the object is closed, until a bill has them',
+  beyond => {
+    const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+    work(priced('Смеситель', 1_200_00), 1, '2026-03-10');
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+    createCashOp(db, {...payment, amount: 1_200_00 + beyond, object_id: site}, deps);
+    const texts = () => whatWaits(db, site, TODAY).map(({text}) => text.replaceAll('\u00a0', ' '));
+    const named = expect.stringMatching(
+      `на ${formatRub(beyond).replaceAll('\u00a0', ' ')} больше.* добавьте их`,
+    ) as unknown;
+    expect(texts()).toEqual([named]);
 
-  const period = {from: '2026-03-10', to: '2026-03-10'};
-  const lines = [...startLines(db, site, period), extraLine('Округление', 'усл', 1, 300_00)];
-  const id = createReport(db, site, () => lines, deps);
-  sendReport(db, id, {period, lines, format: 'pdf'}, deps);
-  expect(texts()).toEqual([]);
-});
+    const period = {from: '2026-03-10', to: '2026-03-10'};
+    const lines = startLines(db, site, period);
+    const id = createReport(db, site, () => lines, deps);
+    const send = (more: ReportLine[]) =>
+      sendReport(db, id, {period, lines: [...lines, ...more], format: 'pdf'}, deps);
+    send([]);
+    expect(texts()).toEqual([named]);
+    send([extraLine('Округление', 'усл', 1, beyond)]);
+    expect(texts()).toEqual([]);
+  },
+);
 
 it('asks for dear material before an object is closed whose work was paid week by week without a bill', () => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);

@@ -6,6 +6,7 @@ import {
   formatRub,
   groupBy,
   isWorthReminding,
+  kopecks,
   qtyWithUnit,
   sumKopecks,
 } from '#/domain';
@@ -30,7 +31,6 @@ import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {elsewhereWith} from '#/ledger/stock/elsewhere';
 import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
-import {roundedUp} from '#/reports/editor/extras';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
@@ -60,7 +60,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never),
     ...paidUnbilled(objectId, never),
-    ...paidRoundly(objectId, never),
+    ...paidBeyond(objectId, never),
     ...perhapsToBill(objectId, never),
     ...perhapsBeyondPrice(db, objectId),
     ...perhapsForgiven(db, objectId, never),
@@ -171,11 +171,11 @@ function paidUnbilled(objectId: string, {due, received, work, material}: NeverBi
   return [{text, way: reportsWay(objectId)}];
 }
 
-/** Without a bill, the price that was rounded up on the doorstep stays an advance for work that never comes. */
-function paidRoundly(objectId: string, {due, received, next}: NeverBilled): Waiting[] {
-  const beyond = next ? roundedUp(received, due) : 0;
-  if (beyond === 0) return [];
-  const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если это цена за всё, сделайте отчёт и добавьте их, иначе они останутся вашим долгом.`;
+/** It stays an advance for work that never comes: the price was rounded up, or something was forgotten. */
+function paidBeyond(objectId: string, {due, received}: NeverBilled): Waiting[] {
+  const beyond = kopecks(received - due);
+  if (!isWorthReminding(beyond)) return [];
+  const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Внесите, что забыли: работу или материал со склада. Если это цена за всё, добавьте их в отчёт своей строкой, иначе они останутся вашим долгом.`;
   return [{text, way: reportsWay(objectId)}];
 }
 
