@@ -2,7 +2,7 @@ import {and, eq, gt, isNotNull, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {reports} from '#/db/schema/records';
-import type {DroppedEdit, FactRow, Period, ReportLine} from '#/domain';
+import type {DroppedEdit, FactRow, Money, Period, ReportLine} from '#/domain';
 import {
   agreedSums,
   applyMarkup,
@@ -24,8 +24,10 @@ import {
   markAdjusted,
   pairLines,
   placeKey,
+  reportTotals,
   shownAgain,
   stillLeft,
+  visibleLines,
   withCorrectedRecord,
 } from '#/domain';
 import {billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
@@ -46,6 +48,7 @@ import {
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
 import {billsOfRooms} from './room-prices';
+import {roundedWithin} from './rounding';
 import {inWaitingRooms, usedByRecords, withoutLateMaterial} from './waiting-material';
 
 export interface DraftLines {
@@ -76,9 +79,11 @@ export function reportDraft(
   unsaved?: UnsavedEdits,
 ): DraftLines {
   const id = reportId ?? reportsOfDays(db, objectId, period)[0]?.id;
-  const draft = ofRecords(db, objectId, period, workRows, id, unsaved);
-  const lines = withLeftOutNow(db, objectId, period, draft.lines);
-  return {...draft, lines: applyMarkup(lines, draft.markup)};
+  const {sentTotal, ...draft} = ofRecords(db, objectId, period, workRows, id, unsaved);
+  const now = withLeftOutNow(db, objectId, period, draft.lines);
+  const lines = applyMarkup(now, draft.markup);
+  if (sentTotal === null) return {...draft, lines};
+  return {...draft, lines: roundedWithin(sentTotal, lines, draft.includeMaterials)};
 }
 
 /** What it charges of what earlier bills have left out follows their records, and goes where one charges it after all. */
@@ -230,7 +235,7 @@ function ofRecords(
   workRows: readonly FactRow[],
   id?: string,
   unsaved?: UnsavedEdits,
-): DraftLines {
+): DraftLines & {sentTotal: Money | null} {
   const isSent =
     id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
   const stored = linesInRooms(db, objectId, {id, ...period});
@@ -259,6 +264,7 @@ function ofRecords(
     markup,
     dropped: droppedEdits(before, linesToStore(carried, includeMaterials)),
     includeMaterials,
+    sentTotal: isSent ? reportTotals(visibleLines(before, includeMaterials)).billed : null,
   };
 }
 

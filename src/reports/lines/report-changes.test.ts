@@ -8,7 +8,7 @@ import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {createReport, saveDraft, saveSentEdits} from '#/reports/records/records';
 import {reportChecks} from '#/reports/screen/data-checks';
 import {acceptReport, sendReport} from '#/reports/sending/sent-reports';
@@ -39,7 +39,7 @@ function openSite() {
   const later = (iso: string) => deps.at(`2026-04-${iso}:00.000Z`);
   return {
     ...books,
-    ...{socket, lamp, cable, sockets, writeOff, id, anew, later},
+    ...{socket, lamp, cable, sockets, writeOff, laid, id, anew, later},
     correctReceipt: (price: number) => {
       const {purchase, items, photos} = getPurchaseForEdit(db, receipt)!;
       const lines = items.map(item => ({...item, price}));
@@ -74,6 +74,11 @@ const typedQty =
     lines.map(line => (line.kind === kind ? {...line, qty_billed, is_adjusted: true} : line));
 
 const withDelivery = (lines: ReportLine[]) => [...lines, extraLine('Доставка', 'усл', 1, 500_00)];
+
+const roundedUpBy = (sum: number) => (lines: ReportLine[]) => [
+  ...lines,
+  extraLine('Округление', 'усл', 1, sum),
+];
 
 /** A sum was agreed on, and stands for all work; its material is off as well, or billed beside it. */
 const withOwnSum =
@@ -139,6 +144,33 @@ describe('after a bill for 4 900 ₽ went out', () => {
       },
       '4 900 ₽ → 5 600 ₽',
       700_00,
+    ],
+    [
+      'work is forgotten that comes to less than its price was rounded up by',
+      ({send, work, socket}) => {
+        send(roundedUpBy(600_00));
+        work(socket, 1);
+      },
+      'одни работы → другие на ту же сумму',
+      350_00,
+    ],
+    [
+      'work is forgotten that comes to more than its price was rounded up by',
+      ({send, correctWork}) => {
+        send(roundedUpBy(100_00));
+        correctWork(11);
+      },
+      '5 000 ₽ → 5 250 ₽',
+      350_00,
+    ],
+    [
+      'its price was rounded up, and nothing of it is left',
+      ({db, deps, send, sockets, laid}) => {
+        send(roundedUpBy(100_00));
+        deleteOutput(db, sockets, deps);
+        deleteWriteoff(db, laid, deps);
+      },
+      '5 000 ₽ → 0 ₽',
     ],
     [
       'more work comes to a typed quantity',

@@ -19,6 +19,7 @@ import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {roomsOfObject} from '#/reports/lines/room-prices';
+import {isRoundedUp, ROUNDING} from '#/reports/lines/rounding';
 import {materialInPrices, usedByRecords, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import type {ReportDesk} from '#/reports/session/task-runner';
@@ -27,9 +28,6 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Unbilled} from './LyingCard';
-
-/** The line that brings a bill up to what was paid for everything. */
-const ROUNDING = 'Округление';
 
 interface ReportDays {
   objectId: string;
@@ -81,7 +79,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
     () => (isOpen ? paidBeyondBills(db, objectId) : 0),
     [db, objectId, isOpen],
   );
-  const rounding = lines.find(({name, price_billed}) => name === ROUNDING && price_billed > 0);
+  const rounding = lines.find(isRoundedUp);
   if (rounding) {
     // The price for everything stays what it is, whatever is recorded after it.
     const sum = kopecks(rounding.price_billed + paid - billed);
