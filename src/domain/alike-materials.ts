@@ -15,6 +15,7 @@ const WIRE = /^провод$/;
 const CALLED_ALSO: readonly (readonly [RegExp, string])[] = [
   // All of it is «ГКЛ»; within a name, the maker's may also stand for his plaster.
   [/^гипрок\p{L}*|гипсокартон\p{L}*/giu, 'ГКЛ'],
+  [/полипропилен\p{L}*/iu, 'ППР'],
   [/(?<!\p{L})силикон(?!\p{L})/iu, 'герметик силиконовый'],
   [/выкл\p{L}*\.? авт\p{L}*\.?|авт\p{L}*\.? выкл\p{L}*\.?/iu, 'автомат'],
   // By whatever standard it is made, it is the same cable.
