@@ -58,6 +58,9 @@ export function OutputHead(props: OutputHeadProps) {
           onNewObject={isEdit ? undefined : onNewObject}
         />
       )}
+      {isEdit && !isFixed && objects.every(({id}) => id === objectId) && (
+        <Muted>Других объектов в работе нет. Завершённый сначала верните в работу.</Muted>
+      )}
       {move && <Muted>{move.note}</Muted>}
       {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
       <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
