@@ -248,6 +248,14 @@ test.each([
   expect(detail.endsWith('добавьте её в отчёт своей строкой.')).toBe(billed > 0);
 });
 
+test('a surplus is taken off the latest payment that is larger', () => {
+  const sums = [500_00, 12_000_00, 24_238_00, 30_000_00];
+  const payments = sums.map((amount, i) => ({id: String(i), amount}));
+  const money = {billed: 65_934_00, received: 66_738_00, payments};
+  const [finding] = audit({objects: [{id: 'o', name: 'Дом', status: 'done', ...money}]});
+  expect(finding!.target).toEqual({screen: 'payment', id: '1'});
+});
+
 test.each([
   [
     'a payment of another object',

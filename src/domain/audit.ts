@@ -164,7 +164,7 @@ function overpaidObject(object: AuditData['objects'][number]): AuditFinding {
   const {id, name, billed, received, payments} = object;
   const surplus = received - billed;
   const whole = payments.find(({amount}) => isAbout(amount, surplus));
-  const payment = whole ?? payments[0];
+  const payment = whole ?? payments.find(({amount}) => amount > surplus) ?? payments[0];
   const question = whole
     ? `Разница - это платёж на ${wholeRubles(whole.amount)}: он записан не на тот объект или работы не внесены?`
     : 'Работы внесены не все или есть платёж за другой объект?';

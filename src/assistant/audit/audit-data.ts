@@ -308,15 +308,15 @@ function readOverpaid(db: Database, objects: readonly BuildingObject[]): AuditDa
 }
 
 /**
- * By object, the largest first, and of equal ones the same on each device; what the owner of a crew's object has
- * paid only he can change.
+ * By object, the latest first, as it brought the surplus, and of equal ones the same on each device; what the owner of
+ * a crew's object has paid only he can change.
  */
 function ownPayments(db: Database) {
   const payments = db
     .select({id: cashOps.id, amount: cashOps.amount, object_id: cashOps.object_id})
     .from(cashOps)
     .where(and(isCustomerPayment, isOwnObject(cashOps.object_id)))
-    .orderBy(...[cashOps.amount, cashOps.op_date, cashOps.created_at, cashOps.id].map(desc))
+    .orderBy(...[cashOps.op_date, cashOps.created_at, cashOps.id].map(desc))
     .all();
   return groupBy(payments, payment => payment.object_id);
 }
