@@ -6,6 +6,7 @@ import {updateMaterial} from '#/ledger/stock/materials';
 import {findNow} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -21,7 +22,7 @@ import type {MaterialFields} from '#/widgets/materials/material-fields';
 import {fieldsOf} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import type {MaterialCardData} from './material-card';
-import {findMaterial, readMaterialCard} from './material-card';
+import {findMaterial, readMaterialCard, unitDoubts} from './material-card';
 import {MergeMaterial} from './MergeMaterial';
 
 export function MaterialScreen({id}: {id: string}) {
@@ -87,7 +88,12 @@ function MaterialCard({form, data}: MaterialCardProps) {
         initial={material}
         form={form}
         submitTitle="Сохранить"
-        onSubmit={card => save(() => updateMaterial(db, id, card, seedDeps))}
+        onSubmit={card =>
+          askDespite('Сменить единицу?', unitDoubts(data, card.unit), {
+            text: 'Сохранить всё равно',
+            onPress: () => save(() => updateMaterial(db, id, card, seedDeps)),
+          })
+        }
       />
       <Title>Движения</Title>
       <Muted>

@@ -3,7 +3,13 @@ import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
 import {createUse} from '#/ledger/stock/reusable';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {openBooks} from '../../../tests/books/books';
-import {countedOtherwise, mergeTargets, readMaterialCard, recountedPurchase} from './material-card';
+import {
+  countedOtherwise,
+  mergeTargets,
+  readMaterialCard,
+  recountedPurchase,
+  unitDoubts,
+} from './material-card';
 
 it('offers to merge into live materials of the same unit and kind, likely doubles first', () => {
   const {db, deps, material} = openBooks();
@@ -37,6 +43,19 @@ it('leads from either card of one material to the purchase that counts it in sac
   for (const id of [sacks, kilos]) {
     expect(wayFrom(id)).toMatchObject({id: last, kept: {id: kilos}, other: {id: sacks}});
   }
+});
+
+it('says what another unit makes of the records, and nothing where there is none or it is but written otherwise', () => {
+  const {db, material, buy} = openBooks();
+  const clip = material({name: 'Крепёж', unit: 'шт'});
+  const doubts = (unit: string) =>
+    unitDoubts(readMaterialCard(db, clip)!, unit).map(text => text.replaceAll('\u00a0', ' '));
+  expect(doubts('уп')).toEqual([]);
+  buy(clip, 100, 8_40);
+  expect(doubts('уп')).toEqual([
+    'Было 1 шт за 8,40 ₽, станет 1 уп за 8,40 ₽: количество и цена в записях не пересчитаются.',
+  ]);
+  expect(doubts('штук')).toEqual([]);
 });
 
 it('follows the books: movements, and the wear of a reusable material', () => {

@@ -1,6 +1,14 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {isCountedAlike, isMeasure, likeFirst, similarMaterials, unitsAgree} from '#/domain';
+import {
+  formatRub,
+  isCountedAlike,
+  isMeasure,
+  likeFirst,
+  qtyWithUnit,
+  similarMaterials,
+  unitsAgree,
+} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getMaterialFeed} from '#/ledger/feeds/stock-feed';
 import type {Material} from '#/ledger/stock/materials';
@@ -38,6 +46,16 @@ export function findMaterial(db: Database, id: string): Material | null {
     if (error instanceof DomainError) return null;
     throw error;
   }
+}
+
+/** Its records keep their figures: a hundred pieces would be a hundred packs. */
+export function unitDoubts(
+  {material: {unit, avg_price}, hasMovements}: MaterialCardData,
+  chosen: string,
+): string[] {
+  if (!hasMovements || unitsAgree(chosen, unit)) return [];
+  const [was, is] = [unit, chosen].map(one => `${qtyWithUnit(1, one)} за ${formatRub(avg_price)}`);
+  return [`Было ${was}, станет ${is}: количество и цена в записях не пересчитаются.`];
 }
 
 type Mergeable = Pick<Material, 'id' | 'name' | 'unit' | 'is_reusable'>;
