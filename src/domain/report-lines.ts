@@ -6,7 +6,7 @@ import {nameScore} from './named-sites';
 import {isAboutSame, requirePositiveQty, roundQty, totalQty} from './quantity';
 import type {Quantity} from './quantity';
 import {placeKey} from './report-lines-typed';
-import {customerZone, NO_ZONE, reportZones, roomKey, zoneTitles} from './report-model';
+import {customerZone, NO_ZONE, reportZones, roomInBill, roomKey, zoneTitles} from './report-model';
 import type {FactRow, ReportModel, ReportRow, UsedMaterial} from './report-model';
 
 export type ReportLineKind = 'work' | 'material' | 'extra';
@@ -246,6 +246,12 @@ export const isAgreedSum = (line: LineFigures): boolean =>
   percentOfMaterial(line) === null &&
   line.qty_billed * line.price_billed > 0 &&
   !isDelivery(line.name);
+
+/** Under which room this bill lists work with this note: one that isn't split by rooms has none. */
+export const listedRoom = (bill: readonly LineInRoom[], note?: string | null) =>
+  bill.every(({kind, qty_fact, zone}) => kind !== 'work' || qty_fact === 0 || zone)
+    ? roomInBill(note)
+    : undefined;
 
 /** An own line that charges all of a room at once. */
 export const isRoomPrice = (line: LineInRoom): boolean => Boolean(line.zone) && isAgreedSum(line);

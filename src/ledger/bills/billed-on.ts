@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {asLeftOut, chargedOf, coveredByOwnLines, isWithin, roomInBill, workIn} from '#/domain';
+import {asLeftOut, chargedOf, coveredByOwnLines, isWithin, listedRoom, workIn} from '#/domain';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {billsInForce} from './billing';
@@ -17,11 +17,8 @@ export function billedOn(db: Database, outputId: string): string | null {
   const ofDay = sent.find(bill => isWithin(day, bill));
   const lines = ofDay ? linesInRooms(db, object_id, ofDay) : [];
   const types = new Set(workTypes(db, record.items).values());
-  const works = new Set(
-    [...types].flatMap(source_id =>
-      [undefined, roomInBill(note)].map(zone => workIn({source_id, zone})),
-    ),
-  );
+  const zone = listedRoom(lines, note);
+  const works = new Set([...types].map(source_id => workIn({source_id, zone})));
   const own = lines.filter(line => line.kind === 'work' && works.has(workIn(line)));
   const isCovered = coveredByOwnLines(lines);
   if (own.length === 0 || own.some(line => line.qty_billed > 0 || isCovered(line))) return day;

@@ -13,7 +13,7 @@ import {
   isRoomPrice,
   kopecks,
   lineAmount,
-  roomInBill,
+  listedRoom,
   roundQty,
   sumKopecks,
   totalQty,
@@ -199,9 +199,8 @@ function changesOfLeftOut(
   const lines = linesInRooms(db, objectId, {id, ...period});
   const isCovered = coveredByOwnLines(lines);
   const works = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
-  const isInRooms = works.every(({zone}) => zone);
   const recorded = groupBy(
-    done.map(work => ({...work, zone: isInRooms ? roomInBill(work.note) : undefined})),
+    done.map(work => ({...work, zone: listedRoom(lines, work.note)})),
     workIn,
   );
   const held = groupBy(works, workIn);

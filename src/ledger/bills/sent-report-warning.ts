@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems} from '#/db/schema/ledger';
-import {coveredByOwnLines, customerZone, formatPeriod, isWithin} from '#/domain';
+import {coveredByOwnLines, formatPeriod, isWithin, listedRoom} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
 import {hasAgreedTo, readReportsInForce} from './billing';
@@ -28,8 +28,8 @@ export function agreedSumNote(
   note?: string,
 ): string | null {
   const report = sentReportOf(db, objectId, day);
-  const isCovered = coveredByOwnLines(storedLines(db, report?.id));
-  if (!report || !isCovered({zone: customerZone(note)})) return null;
+  const lines = storedLines(db, report?.id);
+  if (!report || !coveredByOwnLines(lines)({zone: listedRoom(lines, note)})) return null;
   return `В отчёте за ${formatPeriod(report)} вместо работ стоит ваша сумма, и эта работа в неё войдёт. Если она сверх неё, потом включите её в том отчёте.`;
 }
 

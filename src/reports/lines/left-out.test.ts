@@ -169,6 +169,8 @@ it('work that a bill without rooms leaves out is offered with the price for a ro
   const bill = {lines: [], markup: {work: 0, material: 0}};
   const [offer] = waitingRooms(leftOutBefore(db, site, SECOND), bill);
   expect(offer?.text).toMatch(/ 38\sм².*своей строкой выставлено: Спальня под ключ/);
+  // A new version would ask for it.
+  expect(agreedSumNote(db, site, FIRST.from, 'Спальня')).toBeNull();
 });
 
 it('work that was left out after its room had been charged is offered by no bill, and asked about at the end', () => {
