@@ -20,8 +20,7 @@ import {
   waitingWorks,
   workIn,
 } from '#/domain';
-import {readReportsInForce} from './billing';
-import {linesInRooms} from './stored-lines';
+import {linesAfter, linesInRooms} from './stored-lines';
 
 export type HeldLine = Pick<
   typeof reportLines.$inferSelect,
@@ -210,11 +209,8 @@ function changesOfLeftOut(
     if (isCovered({zone}) && own.every(line => line.qty_billed === 0)) leftOut.set(work, own);
   }
   if (leftOut.size === 0) return [];
-  const later = readReportsInForce(db, [objectId])
-    .filter(({from}) => from > period.to)
-    .flatMap(bill => linesInRooms(db, objectId, bill))
-    // It stays, however much was done there.
-    .filter(line => !isRoomPrice(line));
+  // A price for a room stays, however much was done there.
+  const later = linesAfter(db, objectId, period.to).filter(line => !isRoomPrice(line));
   return Array.from(leftOut, ([work, left]) => {
     const now = recorded.get(work) ?? [];
     const amount = sumKopecks(now.map(item => item.amount));

@@ -5,6 +5,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Period, ReportLine} from '#/domain';
 import {customerZone} from '#/domain';
+import {billsInForce} from './billing';
 import {zonesByIds} from './line-rooms';
 import {inRoomsOfToday} from './moved-rooms';
 
@@ -78,3 +79,9 @@ export function linesInRooms(
   const [lines, at] = [storedLines(db, id), linesStoredAt(db, id)];
   return at ? inRoomsOfToday(db, lines, {objectId, period, at}) : lines;
 }
+
+/** Those of the bills that begin after this day. */
+export const linesAfter = (db: Database, objectId: string, day: string): ReportLine[] =>
+  billsInForce(db, objectId)
+    .filter(({from}) => from > day)
+    .flatMap(bill => linesInRooms(db, objectId, bill));

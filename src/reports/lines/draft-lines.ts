@@ -35,7 +35,7 @@ import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
 import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
-import {linesInRooms, linesStoredAt} from '#/ledger/bills/stored-lines';
+import {linesAfter, linesInRooms, linesStoredAt} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
 import {
   isLiveReportOf,
@@ -164,9 +164,7 @@ export function leftOutBefore(
   objectId: string,
   period: Pick<Period, 'from'>,
 ): LeftOut[] {
-  const later = billsInForce(db, objectId).filter(({from}) => from > period.from);
-  const charged = later.flatMap(bill => linesInRooms(db, objectId, bill));
-  return stillLeft(leftOut(db, objectId, period).now, charged);
+  return stillLeft(leftOut(db, objectId, period).now, linesAfter(db, objectId, period.from));
 }
 
 const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);

@@ -15,7 +15,7 @@ import {
   wholeDue,
 } from '#/domain';
 import {unbilledParts} from '#/ledger/bills/billed-work';
-import {readReportsInForce} from '#/ledger/bills/billing';
+import {billsInForce} from '#/ledger/bills/billing';
 import {markupOnWork} from '#/ledger/bills/markup';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -135,7 +135,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   if (isBrigadeObject(db, objectId)) return NOTHING;
   const {billedParts, unbilled, received} = getObjectFinance(db, objectId);
   const parts = unbilledParts(db, [objectId]).get(objectId) ?? [];
-  const sent = readReportsInForce(db, [objectId]).sort((a, b) => (a.from < b.from ? -1 : 1));
+  const sent = billsInForce(db, objectId);
   const open = [nextReportPeriod(db, objectId, today), ...skippedPeriods(db, objectId, sent)]
     .map(days => ({days, lines: linesToBill(db, objectId, days)}))
     .filter(({lines}) => lines.length > 0);
