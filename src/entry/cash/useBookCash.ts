@@ -30,6 +30,7 @@ import {opLike, paidBefore} from '#/ledger/money/paid-before';
 import {loweredBy} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {closePutOff} from '#/recognition/voice/corrections';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
@@ -46,7 +47,12 @@ import {purchaseRoute} from '#/widgets/forms/ask-about-bought';
 export function useBookCash(): (input: CashInput) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
-  const book = useSave((write: (tx: Database) => void) => db.transaction(write));
+  const book = useSave((write: (tx: Database) => void) =>
+    db.transaction(tx => {
+      write(tx);
+      closePutOff(tx, seedDeps);
+    }),
+  );
   const enter = (input: CashInput, isOtherMoney = false): void =>
     void attempt(() => {
       const {kind, category, object_id = null, amount, op_date: date} = input;

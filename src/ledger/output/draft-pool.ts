@@ -206,7 +206,7 @@ function dictatedDay(job: Job): string {
   return namedDay(named, capturedOn(job));
 }
 
-function leftToEnter(job: Job): string | undefined {
+export function leftToEnter(job: Job): string | undefined {
   const form = storedJson(job.draft_json);
   const told = listOf(isRecord(form) && form.paidLater).filter(isText);
   if (told.length === 0) return undefined;

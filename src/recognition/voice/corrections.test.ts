@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {rehearse} from '#/db/immediately';
 import {formatDate} from '#/domain';
 import {draftContent} from '#/entry/drafts/draft-texts';
 import {whatWaits} from '#/entry/object/what-waits';
@@ -11,7 +12,7 @@ import {postOutput} from '#/entry/output/post-output';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {addToJournal} from '#/ledger/crews/origins';
 import {getJob} from '#/ledger/jobs/jobs';
-import {createCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {
   asSaved,
   deleteOutput,
@@ -35,6 +36,7 @@ import {postDictation} from './booking';
 import type {ToldBefore} from './corrections';
 import {
   closeDone,
+  closePutOff,
   correctDraft,
   formToCorrect,
   goesAlong,
@@ -101,11 +103,22 @@ test('a payment that is to be entered later waits for that alone once its day is
   const again = dictate('2026-03-10T17:00:00.000Z', [], [], {transcript: 'Всё как вчера'})();
   expect(meantAgain(db, again)).toMatchObject({records: [{work_date: '2026-03-09'}], waiting: []});
 
-  storeDraft(db, day.job.id, {...rest.start, wentToEnter: {'paid 0': deps.now()}}, deps);
   deps.at('2026-03-10T18:00:00.000Z');
   const payment = {object_id: house, op_date: '2026-03-09', amount: 30_000_00} as const;
-  const note = paid[0]!.words;
-  createCashOp(db, {...payment, kind: 'in', category: 'customer_payment', note}, deps);
+  const pay = (values: object) =>
+    createCashOp(db, {...payment, kind: 'in', category: 'customer_payment', ...values}, deps);
+  const isLeft = () =>
+    rehearse(db, tx => {
+      closePutOff(tx, deps);
+      return outputDraftPool(tx).some(entry => entry.left);
+    });
+  expect(isLeft()).toBe(true);
+  const byHand = pay({});
+  expect(isLeft()).toBe(false);
+  deleteCashOp(db, byHand, deps);
+  storeDraft(db, day.job.id, {...rest.start, wentToEnter: {'paid 0': deps.now()}}, deps);
+  deps.at('2026-03-10T20:00:00.000Z');
+  pay({note: paid[0]!.words});
   expect(closeDone(db, day.job.id, deps)).toBe(true);
 });
 

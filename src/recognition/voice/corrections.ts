@@ -12,7 +12,8 @@ import {
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
-import {capturedOn, discardJob, liveJob} from '#/ledger/jobs/jobs';
+import {capturedOn, discardJob, listJobs, liveJob} from '#/ledger/jobs/jobs';
+import {leftToEnter} from '#/ledger/output/draft-pool';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
@@ -434,10 +435,19 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   const isDone =
     openCorrections<ToldLine>(db, [...start.items, ...start.writeoffs]).length === 0 &&
     (['paid', 'bought'] as const).every(what =>
-      toldMoney(db, result, what, at, start).every(({words}) => words === ''),
+      toldMoney(db, result, what, at, start).every(
+        ({words, entered}) => words === '' || (entered && start.paidLater?.includes(words)),
+      ),
     );
   if (isDone) discardJob(db, jobId, deps);
   return isDone;
+}
+
+/** Whoever put a payment off may enter it without looking at what he told of it. */
+export function closePutOff(db: Database, deps: ServiceDeps): void {
+  for (const job of listJobs(db, ['done'])) {
+    if (leftToEnter(job)) closeDone(db, job.id, deps);
+  }
 }
 
 /** The telling that isn't booked yet is told anew. Gives the material that went along. */
