@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {formatRub, qtyWithUnit} from '#/domain';
+import {formatRub, qtyWithUnit, roundQty} from '#/domain';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import type {Material} from '#/ledger/stock/materials';
 import {updateMaterial} from '#/ledger/stock/materials';
@@ -106,10 +106,12 @@ function MaterialCard({form, data}: MaterialCardProps) {
 }
 
 function StockCard({data: {material, wear}}: {data: MaterialCardData}) {
-  const {stock_qty, unit, avg_price} = material;
+  const {stock_qty, customer_qty, unit, avg_price} = material;
+  const own = roundQty(stock_qty - customer_qty);
   return (
     <Card>
       <Row label="Остаток" value={qtyWithUnit(stock_qty, unit)} />
+      {customer_qty !== 0 && <Row label="Без материала заказчика" value={qtyWithUnit(own, unit)} />}
       <Row label="Средняя цена" value={formatRub(avg_price)} />
       {wear && <Row label="Использован на объектах" value={`${wear.used} из ${wear.capacity}`} />}
       {wear?.worn && (
