@@ -63,6 +63,7 @@ function openSacks() {
 test.each<[string, Said, ReceiptLine['corrects'], [day: string, was: number, is: number]]>([
   ['the last before it', {qty: 25}, undefined, ['2026-03-05', 30, 25]],
   ['that of the quantity he names', {qty: 50, was_qty: 60}, undefined, ['2026-03-02', 60, 50]],
+  ['that of which he bought none', {qty: 0, was_qty: 60}, undefined, ['2026-03-02', 60, 0]],
   ['the last, in sacks', {qty: 2, was_qty: 1, unit: 'мешок'}, undefined, ['2026-03-05', 30, 60]],
   ['that of the goods', {qty: 40}, {isReturn: true}, ['2026-03-02', 60, 20]],
   ['the last, all of which went back', {qty: 30}, {isReturn: true}, ['2026-03-05', 30, 0]],
@@ -279,14 +280,17 @@ test('a purchase that was told for another object waits until it lies where he s
   expect(waiting(begun)).toBe(0);
 });
 
-test('a purchase that went back as a whole waits until it is deleted', () => {
+test.each<[string, Said, ReceiptLine['corrects']]>([
+  ['went back as a whole', {qty: 30}, {isReturn: true}],
+  ['was never made', {qty: 0, was_qty: 30}, {was: 30, place: 'site'}],
+])('a purchase that %s waits until it is deleted', (_, said, corrects) => {
   const {db, deps, card, say, find} = openSacks();
-  const {purchase, is, priced} = find({...say({qty: 30}), corrects: {isReturn: true}})!;
-  const figures = {qty: String(is), price: kopecksToInput(priced)};
-  const gone = {...say({qty: 30}), ...figures, corrects: {purchase}};
+  const line = say(said, corrects);
+  const found = find(line)!;
+  const gone = begunAt(found, line, 'кг');
   const waiting = () => openCorrections(db, [gone], [card], '2026-03-07').length;
   expect(waiting()).toBe(1);
-  deletePurchase(db, purchase, deps);
+  deletePurchase(db, found.purchase, deps);
   expect(waiting()).toBe(0);
 });
 

@@ -204,14 +204,19 @@ export function correctionOf(
   const named = isTotal ? boughtOfTotal(db, line, day, place ?? null) : was;
   // He has thrown away what it was to be the total with.
   if (isTotal && !named) return null;
-  // «Клей я взял не в офис, а Оле» has no figures, and is no matter of them.
-  const isOfPlace = qty + said + (line.paid ?? 0) === 0;
+  const isWithoutFigures = qty + said + (line.paid ?? 0) === 0;
+  // «Пены два баллона я не брал.»
+  const isNone = isWithoutFigures && Boolean(was);
+  // «Клей я взял не в офис, а Оле» is no matter of figures.
+  const isOfPlace = isWithoutFigures && !isNone;
   const corrected = (found: Bought, changed: Quantity): Correction => {
     // «Кабель был не по девяносто» leaves the quantity, and so does «вышел не на три тысячи».
-    const is = qty > 0 ? changed : found.was;
+    const is = qty > 0 || isNone ? changed : found.was;
     const priced = said || priceOf(db, line, found, is);
     // It may have gone there with the rest of its receipt.
-    const isMisplaced = isOfPlace ? !place || until.some(isElsewhere) : isElsewhere(found);
+    const isMisplaced = isOfPlace
+      ? !place || until.some(isElsewhere)
+      : !isNone && isElsewhere(found);
     return {...found, is, priced, isMisplaced};
   };
   // Of equal parts for several objects it is the one that lies elsewhere.
