@@ -59,7 +59,7 @@ export const inRoomPrices = (bill: readonly ReportLine[], others: readonly Other
   others.flatMap(other =>
     pricesOf(other.lines, worksOf(bill, false)).map(
       ({name, zone}) =>
-        `Работы в комнате «${zone}» выключены: за всю комнату стоит «${name}» в отчёте за ${formatPeriod(other.bill)}. Что сделано сверх этой цены, включите.`,
+        `Работы в комнате «${zone}» выключены: «${name}» в отчёте за ${formatPeriod(other.bill)} стоит за всю комнату. Что сделано сверх этой цены, включите.`,
     ),
   );
 

@@ -2,6 +2,8 @@ import {router, Stack} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Period} from '#/domain';
 import {toIsoDate} from '#/domain';
+import {readReportsInForce} from '#/ledger/bills/billing';
+import {workAtRoomPrices} from '#/ledger/bills/room-prices';
 import {waitsForOwner} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
@@ -90,11 +92,14 @@ export function ReportsScreen({objectId}: {objectId: string}) {
       status === 'draft' && period.from === next?.from && period.to === next.to;
     const begun = reports.find(isNext);
     if (begun) return open(begun.id);
-    const hasDays = nextReportPeriod(db, objectId, today) !== null;
+    const days = nextReportPeriod(db, objectId, today);
     if (next) return create(next);
-    if (versions.length === 0 && !hasDays) return create();
+    if (versions.length === 0 && !days) return create();
+    // Some of it may have been done beyond the price.
+    const bills = readReportsInForce(db, [objectId]);
+    if (days && workAtRoomPrices(db, bills, {period: days}).length > 0) return create();
     const told = {...never, crewsWait: waitsForOwner(db, objectId)};
-    tellNothingNew(appAlert, told, {open, begin: hasDays ? () => create() : null});
+    tellNothingNew(appAlert, told, {open, begin: days ? () => create() : null});
   };
   return (
     <>
