@@ -1,13 +1,12 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
 import {
+  asRoomPrice,
   chargesOfRoom,
   formatPeriod,
   formatRub,
-  inRoom,
   isRoomPrice,
   reportTotals,
-  roomNamed,
   roomsOf,
 } from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
@@ -44,8 +43,7 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => [
 function pricesOf(prices: readonly ReportLine[], works: readonly ReportLine[]) {
   const rooms = roomsOf(works, []);
   return prices.flatMap(line => {
-    // It may be older than the first work in its room.
-    const price = line.zone ? line : inRoom(line, roomNamed(line.name, rooms));
+    const price = asRoomPrice(line, rooms);
     const done = works.filter(work => chargesOfRoom([price], work).length > 0);
     return done.length > 0 ? [{...price, work: reportTotals(done).billed}] : [];
   });

@@ -146,9 +146,11 @@ it('names material whose price is still to come, be it from another device', () 
 });
 
 it.each([
-  ['Под ключ', ['08.03.2026 11 500 ₽ выставлены вашей строкой']],
+  ['Под ключ', [expect.stringMatching(/08\.03\.2026 11\s500\s₽ выставлены вашей строкой/)]],
   ['Доставка', []],
-])('says that a price billed before the work began stands beside the work: %s', (name, told) => {
+  // It is named beside the work of its room.
+  ['Кухня под ключ', []],
+])('says that a price billed before the work began stands beside the work: %s', (name, notes) => {
   const {db, deps, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
   const bill = (period: Period, lines: ReportLine[]) => {
     const id = createReport(db, site, () => lines, deps, period);
@@ -158,9 +160,8 @@ it.each([
     return {from: day, to: day};
   });
   bill(first!, [extraLine(name, 'усл', 1, 11_500_00)]);
-  work(priced('Розетка', 350_00), 2, second!.from);
-  const notes = reportChecks(db, site, second!, TODAY).map(note => note.replaceAll('\u00a0', ' '));
-  expect(notes).toEqual(told.map((note): unknown => expect.stringContaining(note)));
+  work(priced('Розетка', 350_00), 2, second!.from, {note: 'Кухня'});
+  expect(reportChecks(db, site, second!, TODAY)).toEqual(notes);
   bill(second!, startLines(db, site, second!));
   expect(reportChecks(db, site, third!, TODAY)).toEqual([]);
 });

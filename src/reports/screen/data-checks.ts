@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
 import {
+  asRoomPrice,
   chargedWithoutRecords,
   formatDate,
   formatPeriod,
@@ -33,6 +34,7 @@ import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {paidWithoutBill} from '#/reports/lines/paid-without-bill';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
+import {roomsOfObject} from '#/reports/lines/room-prices';
 import {firstDayAhead, overlappingReport, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
 
@@ -107,7 +109,9 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
   const last = sentPeriods(db, objectId)
     .filter(({to}) => to < from)
     .at(-1);
-  const charged = last ? chargedWithoutRecords(storedLines(db, last.id)) : 0;
+  const rooms = roomsOfObject(db, objectId);
+  const lines = storedLines(db, last?.id).map(line => asRoomPrice(line, rooms));
+  const charged = chargedWithoutRecords(lines);
   if (!last || charged === 0) return [];
   return [
     `В отчёте за ${formatPeriod(last)} ${formatRub(charged)} выставлены вашей строкой. Если работы отсюда в неё входят, вычтите её скидкой - иначе заказчик заплатит дважды.`,
