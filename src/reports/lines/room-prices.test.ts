@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
-import {extraLine, inRoom, markAdjusted, roomsOf} from '#/domain';
+import {extraLine, inRoom, markAdjusted, reportTotals, roomsOf} from '#/domain';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
@@ -11,6 +11,7 @@ import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {billsOfRooms, chargedTwice, roomsOfObject} from './room-prices';
+import {usedByRecords, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -37,7 +38,7 @@ function openPricedBedroom() {
   const first = send(FIRST, lines);
   const price = inRoom(extraLine('Спальня под ключ', 'усл', 1, 50_000_00), 'Спальня');
   return {
-    ...{db, deps, site, priced, work, first, lines},
+    ...{db, deps, site, priced, work, paint, first, lines},
     charge: (lines = [price]) => send(SECOND, lines),
     left: () => leftOutBefore(db, site, SECOND).map(({line}) => line),
     rename: () => {
@@ -110,6 +111,17 @@ test('the work of a room that was billed before its price was agreed is named be
   expect(chargedTwice(lines, others(charge(lines), true))).toEqual([
     expect.stringMatching(/«Зал под ключ».*выставлены и в отчёте за .* на 7\s000/),
   ]);
+});
+
+test('the material of a room with a price can be taken out where nothing else was worked on', () => {
+  const {db, site, charge, others, priced, work, paint} = openPricedBedroom();
+  charge();
+  const writeoffs = [{material_id: paint, qty: 3}];
+  work(priced('Покраска потолка', 300_00, 'м²'), 10, THIRD.from, {note: 'Спальня', writeoffs});
+  const lines = startLines(db, site, THIRD);
+  const bill = {lines, includeMaterials: true, charged: others().flatMap(other => other.lines)};
+  const without = waitingMaterial(bill, usedByRecords(db, site, THIRD));
+  expect([lines, without!.lines].map(all => reportTotals(all).billed)).toEqual([1_500_00, 0]);
 });
 
 test('a price that is older than the first work in its room is named beside that work', () => {

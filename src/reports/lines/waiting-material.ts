@@ -128,17 +128,21 @@ function withMaterial<Line extends ReportLine>(
 interface Bill<Line> {
   lines: readonly Line[];
   includeMaterials: boolean;
+  /** What other bills charge: some of the work may be left out for their prices of rooms. */
+  charged?: readonly ReportLine[];
 }
 
 /** Leaves no more material in the bill than these works have used; null if it has no more. */
 function withMaterialOf<Line extends ReportLine>(
   works: readonly ReportLine[],
-  {lines, includeMaterials}: Bill<Line>,
+  {lines, includeMaterials, charged = []}: Bill<Line>,
   used: readonly Used[],
   textOn: (named: string) => string,
 ): {text: string; lines: Line[]} | null {
   const isWorkBilled = lines.some(
-    line => isRoomPrice(line) || (line.kind === 'work' && line.qty_billed > 0),
+    line =>
+      isRoomPrice(line) ||
+      (line.kind === 'work' && (line.qty_billed > 0 || chargesOfRoom(charged, line).length > 0)),
   );
   // Who takes out all work bills the material first.
   if (!includeMaterials || !isWorkBilled) return null;

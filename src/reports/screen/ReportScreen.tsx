@@ -84,7 +84,10 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   // What was forgotten the first time can still go into a new version.
   const mayGrow = isOpen || around.change !== null;
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
-  const {unbilled, priceSheet, rooms} = useUnbilled(desk, {objectId, period, mayGrow});
+  const {unbilled, priceSheet, rooms} = useUnbilled(desk, {
+    ...{objectId, period, mayGrow},
+    others: around.others,
+  });
   const panels = usePanels(resetKey);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});

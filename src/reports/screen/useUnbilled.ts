@@ -18,6 +18,7 @@ import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
+import type {OtherBill} from '#/reports/lines/room-prices';
 import {roomsOfObject} from '#/reports/lines/room-prices';
 import {isRoundedUp, ROUNDING} from '#/reports/lines/rounding';
 import {materialInPrices, usedByRecords, waitingMaterial} from '#/reports/lines/waiting-material';
@@ -34,6 +35,7 @@ interface ReportDays {
   period: Period | null;
   /** What was forgotten the first time can still go into a new version. */
   mayGrow: boolean;
+  others: readonly OtherBill[];
 }
 
 /** What the books have of the days of the bill; nothing while there are none. */
@@ -48,7 +50,7 @@ function useOfDays<Found>(
 }
 
 /** What the customer may still be charged for, each with the way to it, and the sheet that one of them opens. */
-export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: ReportDays) {
+export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others}: ReportDays) {
   const db = useWorkspaceDb();
   const session = desk.session();
   const {lines} = session;
@@ -109,7 +111,8 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow}: Repor
   // A customer refuses a room when he has read the bill.
   const isChanging = mayGrow || session.dirty;
   const used = useOfDays(usedByRecords, {objectId, period: isChanging ? period : null});
-  const unworked = waitingMaterial(session, used) ?? materialInPrices(session, used);
+  const bill = {...session, charged: others.flatMap(other => other.lines)};
+  const unworked = waitingMaterial(bill, used) ?? materialInPrices(bill, used);
   if (unworked) {
     unbilled.push({
       text: unworked.text,
