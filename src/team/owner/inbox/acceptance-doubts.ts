@@ -7,6 +7,7 @@ import type {DraftWriteoff, WorkVolume} from '#/ledger/output/norm-material';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
+import {materialForRevert} from '#/ledger/stock/materials';
 import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
 import {appliedGen} from '#/team/owner/apply/journal';
 import {knownChoices} from '#/team/owner/apply/known-choices';
@@ -124,11 +125,13 @@ export function leftOutThere(
 ): string[] {
   const request = acceptedRequest(db, recordId);
   if (!request) return [];
-  const leftOut = leftOutMaterial(db, {...request, ...place}, volumes);
+  const materials = taken.map(({material_id: ref, qty}) => {
+    const {name, unit} = materialForRevert(db, ref);
+    return {ref, name, unit, qty};
+  });
+  const leftOut = leftOutMaterial(db, {...request, ...place, materials}, volumes);
   const textsOf = (kind: keyof typeof leftOut, advice: string) => {
-    const left = leftOut[kind].filter(
-      ({material_id: id}) => !taken.some(line => line.material_id === id),
-    );
+    const left = leftOut[kind];
     return left.length > 0 ? [`${leftOutText(kind, left)} ${advice}`] : [];
   };
   return [

@@ -4,6 +4,7 @@ import type {RecordRef} from '#/ledger/crews/origins';
 import {createObject} from '#/ledger/objects/objects';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {createMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {openForTeam} from '#/sync/capture/opening';
@@ -199,6 +200,9 @@ it.each([
   const place = {object_id: house, date: request.date};
   const {items} = getOutputForEdit(db, record!.id)!;
   expect(leftOutThere(db, record!.id, place, items, [])).toEqual([expect.stringMatching(text)]);
-  const taken = [{material_id: cable, qty: 15}];
-  expect(leftOutThere(db, record!.id, place, items, taken)).toEqual([]);
+  const thin = createMaterial(db, {name: 'Кабель 3×1,5', unit: 'м', is_consumable: false}, deps);
+  for (const material_id of [cable, thin]) {
+    const taken = [{material_id, qty: 15}];
+    expect(leftOutThere(db, record!.id, place, items, taken)).toEqual([]);
+  }
 });
