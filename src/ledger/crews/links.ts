@@ -1,12 +1,11 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, gt, isNull, ne, sql} from 'drizzle-orm';
+import {and, eq, isNull, ne, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
-import {materialStock} from '#/db/schema/ledger';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
-import {groupBy, isColorIndex} from '#/domain';
+import {isColorIndex} from '#/domain';
 import {joinedCrews, memberAccount} from './joined-crews';
 import {ownerDisplayName} from './owner-name';
 
@@ -121,21 +120,6 @@ export function hiddenBrigadeMaterials(
     .where(space ? ne(brigadeMaterials.space, space) : undefined)
     .all();
   return new Set(foreign.map(material => material.id));
-}
-
-/** The open objects where material lies that their owners have handed over, by material. */
-export function handedOver(db: Database): Map<string, string[]> {
-  const {material_id, object_id, customer_qty} = materialStock;
-  const {revoked_at, disabled_at} = brigadeLinks;
-  const rows = db
-    .select({material_id, object_id: brigadeLinks.object_id})
-    .from(materialStock)
-    .innerJoin(brigadeMaterials, eq(brigadeMaterials.material_id, material_id))
-    .innerJoin(brigadeLinks, eq(brigadeLinks.object_id, object_id))
-    .where(and(gt(customer_qty, 0), isNull(revoked_at), isNull(disabled_at)))
-    .all();
-  const byMaterial = groupBy(rows, row => row.material_id);
-  return new Map(Array.from(byMaterial, ([id, at]) => [id, at.map(row => row.object_id)]));
 }
 
 export function assertNotBrigadePrice(db: Database, objectId: string | null | undefined): void {

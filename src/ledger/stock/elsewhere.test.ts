@@ -19,6 +19,7 @@ import {handingOver} from '../../../tests/team/handing-over';
 import {carriedHome, elsewhere} from './elsewhere';
 import {createMaterial, listMaterials} from './materials';
 import {issuesOnObject} from './object-issues';
+import {moveCustomerStock} from './places';
 import {createManualWriteoff} from './writeoff-booking';
 
 test('a crew member is led to what the owner has handed over, and to no purchase', async () => {
@@ -80,6 +81,17 @@ test.each([
   const given = {member_id: 'crew', object_id: there, material_id: id, part: 'own', qty} as const;
   addGiven(db, {id: deps.newId(), ...given, source: 'handover', ref_id: 'give'}, deps.now());
   expect(elsewhere(db, here, {id, ...glue})).toContain(advice);
+});
+
+test('what a crew was given on another object of the owner is asked of him, and not bought', () => {
+  const {db, deps, material, crewObject, handedOver} = openBooks();
+  const [here, there] = [crewObject(), crewObject()];
+  const plaster = {name: 'Штукатурка гипсовая', unit: 'кг'};
+  moveCustomerStock(db, handedOver(plaster), there, 50, deps);
+  const used = {material_id: material(plaster), object_id: here, qty: 50};
+  expect(() => createManualWriteoff(db, used, deps)).toThrow(
+    'На объекте «Объект бригады» у вас 50\u00a0кг от заказчика: попросите его передать их сюда, закупку не вносите',
+  );
 });
 
 test('what lies on this very object under the name of a receipt comes before another object', () => {

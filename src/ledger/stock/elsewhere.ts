@@ -1,12 +1,13 @@
-import {and, eq, gt, inArray, isNotNull, isNull, ne, sql} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, eq, gt, inArray, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {materials, materialStock, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
-import {namesakeKey, qtyWithUnit, roundQty, totalQty} from '#/domain';
+import {groupBy, namesakeKey, qtyWithUnit, roundQty, totalQty} from '#/domain';
 import {underOtherName} from '#/domain/under-other-name';
-import {brigadeLink, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
+import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {reserveOf, reserveOfPerson, TAKE_BACK} from '#/ledger/crews/reserve';
 import {repaidObjects} from '#/ledger/crews/terms';
@@ -70,7 +71,7 @@ function foundElsewhere(db: Database, place: PlaceId, material: Named): string |
     return givenBy(db, place, material) ?? coming ?? leftOnAnother(db, place, material);
   }
   // Leftovers lie everywhere: the other device may have bought it for this object today.
-  const there = onOtherObject(db, place, material);
+  const there = place ? onOtherObject(db, place, material) : null;
   return (
     heldThere(db, place, material) ??
     lyingAs(db, place, material) ??
@@ -160,20 +161,42 @@ function heldThere(db: Database, place: PlaceId, {id, unit}: Named): string | nu
     : null;
 }
 
+/** What lies on objects, the user's own and those of the owners he works for. */
+function onObjects(db: Database, ...which: (SQL | undefined)[]) {
+  const {id, name, unit} = materials;
+  const {material_id, object_id, own_qty: own, customer_qty: customer} = materialStock;
+  return db
+    .select({id, name, unit, object: objects.id, place: objects.name, own, customer})
+    .from(materialStock)
+    .innerJoin(materials, eq(id, material_id))
+    .innerJoin(objects, eq(objects.id, object_id))
+    .leftJoin(brigadeLinks, eq(brigadeLinks.object_id, object_id))
+    .where(and(isNull(materialStock.deleted_at), or(gt(own, 0), gt(customer, 0)), ...which))
+    .all();
+}
+
+/** Where a write-off can be entered. */
+const IS_OPEN = and(
+  ...[eq(objects.status, 'active'), isNull(objects.deleted_at)],
+  ...[isNull(brigadeLinks.revoked_at), isNull(brigadeLinks.disabled_at)],
+);
+
+/** The open objects where material lies that their owners have handed over, by material. */
+export function handedOver(db: Database): Map<string, string[]> {
+  const {object_id} = brigadeLinks;
+  const lines = onObjects(db, IS_OPEN, isNotNull(object_id), gt(materialStock.customer_qty, 0));
+  const byMaterial = groupBy(lines, line => line.id);
+  return new Map(Array.from(byMaterial, ([id, at]) => [id, at.map(line => line.object)]));
+}
+
 /** On which other objects of the user it lies; what no crew holds comes first. */
 export function onOtherObjects(db: Database, place: PlaceId, materialId: string) {
   const {material_id, object_id, own_qty} = materialStock;
-  return db
-    .select({object: objects.id, name: objects.name, qty: own_qty})
-    .from(materialStock)
-    .innerJoin(objects, eq(objects.id, object_id))
-    .where(
-      and(
-        ...[eq(material_id, materialId), place ? ne(object_id, place) : undefined],
-        ...[gt(own_qty, 0), isOwnObject(object_id)],
-      ),
-    )
-    .all()
+  return onObjects(
+    db,
+    ...[eq(material_id, materialId), place ? ne(object_id, place) : undefined],
+    ...[gt(own_qty, 0), isNull(brigadeLinks.object_id)],
+  )
     .map(line => ({...line, free: roundQty(freeOwn(db, materialId, line.object))}))
     .sort((a, b) => b.free - a.free);
 }
@@ -196,7 +219,7 @@ export function carriedHome(
       others.every(item => lying(item).some(one => one.object === object)),
     );
   return there
-    ? `На объекте «${there.name}» лежит столько же. Если вы привезли остатки оттуда, закупку не вносите: откройте объект и переместите их на склад.`
+    ? `На объекте «${there.place}» лежит столько же. Если вы привезли остатки оттуда, закупку не вносите: откройте объект и переместите их на склад.`
     : null;
 }
 
@@ -206,14 +229,14 @@ export function onOtherObject(
   place: PlaceId,
   {id, unit, lacking = 0}: Named,
 ): string | null {
-  const lying = place ? onOtherObjects(db, place, id) : [];
+  const lying = onOtherObjects(db, place, id);
   const [there] = lying;
   if (!there) return null;
-  const free = totalQty(lying.map(place => ({qty: place.free})));
+  const free = totalQty(lying.map(({free: qty}) => ({qty})));
   const rest = lacking > free ? ', остальное внесите чеком' : '';
   return there.free > 0
-    ? `На объекте «${there.name}» лежит ${qtyWithUnit(there.free, unit)}: переместите сюда, сколько взяли${rest}`
-    : `На объекте «${there.name}» ${qtyWithUnit(there.qty, unit)} у бригады: заберите на склад (${TAKE_BACK}), закупку не вносите`;
+    ? `На объекте «${there.place}» лежит ${qtyWithUnit(there.free, unit)}: переместите сюда, сколько взяли${rest}`
+    : `На объекте «${there.place}» ${qtyWithUnit(there.own, unit)} у бригады: заберите на склад (${TAKE_BACK}), закупку не вносите`;
 }
 
 /** On the object itself, under the name of a receipt. */
@@ -273,36 +296,31 @@ function givenBy(db: Database, objectId: string, material: Named): string | null
 }
 
 /**
- * What the crew has bought for another object of the same owner. It moves between objects with the same terms;
- * what the owner has repaid he can hand over on any.
+ * What the crew has on another object of the same owner. What it has bought moves between objects with the same terms;
+ * what the owner has repaid or given he can hand over on any.
  */
 function leftOnAnother(db: Database, objectId: string, material: Named): string | null {
-  const {id, name, unit} = materials;
   const key = namesakeKey(material);
   const repaid = repaidObjects(db);
-  const isAlike = (place: string) => repaid.get(place) === repaid.get(objectId);
-  const lying = db
-    .select({id, name, unit, qty: materialStock.own_qty, object: objects.name, place: objects.id})
-    .from(brigadeLinks)
-    .innerJoin(objects, eq(objects.id, brigadeLinks.object_id))
-    .innerJoin(materialStock, eq(materialStock.object_id, brigadeLinks.object_id))
-    .innerJoin(materials, eq(materials.id, materialStock.material_id))
-    .where(
-      and(
-        ne(brigadeLinks.object_id, objectId),
-        eq(brigadeLinks.space, brigadeLink(db, objectId)!.space),
-        gt(materialStock.own_qty, 0),
-      ),
-    )
-    .all()
-    .filter(line => line.id === material.id || namesakeKey(line) === key);
-  const left =
-    lying.find(({place}) => isAlike(place)) ?? lying.find(({place}) => repaid.has(place));
-  if (!left) return null;
-  const way = isAlike(left.place)
-    ? 'переместите его сюда'
-    : 'попросите заказчика переместить его сюда и передать вам';
-  return `На объекте «${left.object}» лежит ${qtyWithUnit(left.qty, left.unit)}: ${way}, второй раз закупку не вносите`;
+  const isAlike = ({object}: {object: string}) => repaid.get(object) === repaid.get(objectId);
+  const {space} = brigadeLink(db, objectId)!;
+  const lying = onObjects(
+    db,
+    ne(brigadeLinks.object_id, objectId),
+    eq(brigadeLinks.space, space),
+  ).filter(line => line.id === material.id || namesakeKey(line) === key);
+  const bought = lying.filter(({own}) => own > 0);
+  const left = bought.find(isAlike) ?? bought.find(({object}) => repaid.has(object));
+  if (left) {
+    const way = isAlike(left)
+      ? 'переместите его сюда'
+      : 'попросите заказчика переместить его сюда и передать вам';
+    return `На объекте «${left.place}» лежит ${qtyWithUnit(left.own, left.unit)}: ${way}, второй раз закупку не вносите`;
+  }
+  const given = lying.find(({customer}) => customer > 0);
+  return given
+    ? `На объекте «${given.place}» у вас ${qtyWithUnit(given.customer, given.unit)} от заказчика: попросите его передать их сюда, закупку не вносите`
+    : null;
 }
 
 function lyingOfOwner(db: Database, objectId: string): (Named & {qty: Quantity})[] {

@@ -2,7 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import {expect, test, vi} from 'vitest';
 import {finishedLine, returnStatusLine, stockLine} from '#/crews/material/given-texts';
 import {brigadeLinks} from '#/db/schema/team';
-import {handedOver} from '#/ledger/crews/links';
+import {handedOver} from '#/ledger/stock/elsewhere';
 import {memberHandovers, memberReturns, pendingHandovers} from '#/ledger/crews/member-handovers';
 import {handoverEvents} from '#/ledger/feeds/crew-events';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
