@@ -170,7 +170,6 @@ it('counts for a write-off what its place can give, not what lies on other objec
     stockLine(db, materials.get(cable)!, place, new Map()),
     ...writeoffWarnings(db, materials, [{material_id: cable, qty}], place, new Map()),
   ];
-  const minus = 'склад уйдёт в минус. Материал на другом объекте сначала переместите.';
   expect(at(house, 100)).toEqual(['На объекте и складе 100\u00a0м, средняя 50\u00a0₽']);
   expect(at(dacha, 100)).toEqual([
     'На объекте и складе 20\u00a0м, средняя 50\u00a0₽',
@@ -178,7 +177,7 @@ it('counts for a write-off what its place can give, not what lies on other objec
   ]);
   expect(at(null, 21)).toEqual([
     'На складе 20\u00a0м, средняя 50\u00a0₽',
-    `«Кабель»: на складе 20\u00a0м, списываете 21 - ${minus}`,
+    '«Кабель»: на складе 20\u00a0м, списываете 21. На объекте «Дом» лежит 80\u00a0м: если взяли там, выберите его в «Куда».',
   ]);
   expect(at(crew, 0)).toEqual(['На объекте бригады 0\u00a0м, средняя 50\u00a0₽']);
 });

@@ -94,6 +94,26 @@ test('what a crew was given on another object of the owner is asked of him, and 
   );
 });
 
+test.each([
+  ['an object', false, 0, 'лежит 4\u00a0шт: если взяли там, выберите его в «Куда»'],
+  ['a crew’s object', true, 0, 'лежит 4\u00a0шт: если взяли там, выберите его в «Куда»'],
+  ['an object, in a crew’s hands', false, 4, '4\u00a0шт у бригады: заберите на склад'],
+])('what the warehouse lacks lies on %s', (_, isCrews, qty, advice) => {
+  const {db, deps, material, object, crewObject, buy} = openBooks();
+  const [id, there] = [material({name: 'Автомат', unit: 'шт'}), isCrews ? crewObject() : object()];
+  buy(id, 4, 190_00, there);
+  const given = {member_id: 'crew', object_id: there, material_id: id, part: 'own', qty} as const;
+  addGiven(db, {id: deps.newId(), ...given, source: 'handover', ref_id: 'give'}, deps.now());
+  const said = (used = 4) => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    return issuesOnObject(db, null, cards, [{material_id: id, qty: used}])[0]?.text;
+  };
+  expect(said()).toContain(advice);
+  noteOtherDevice(db, deps.now(), deps.now());
+  expect(said()).toContain(advice);
+  if (qty === 0) expect(said(5)).toContain(`${advice}, а если нет, внесите чек`);
+});
+
 test('what lies on this very object under the name of a receipt comes before another object', () => {
   const {db, material, object, buy} = openBooks();
   const [here, there] = [object(), object('Дача')];

@@ -5,7 +5,7 @@ import {hasAny, hasLive} from '#/db/has-rows';
 import {materials, materialStock, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
-import {groupBy, namesakeKey, qtyWithUnit, roundQty, totalQty} from '#/domain';
+import {freeOnObject, groupBy, namesakeKey, qtyWithUnit, roundQty, totalQty} from '#/domain';
 import {underOtherName} from '#/domain/under-other-name';
 import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
@@ -15,7 +15,7 @@ import {boughtAmong} from './bought';
 import type {Material} from './materials';
 import {isBrigadeMaterial} from './materials';
 import type {PlaceId} from './places';
-import {freeOwn} from './places';
+import {freeOwn, objectPlaceStock} from './places';
 
 type Named = Pick<Material, 'id' | 'name' | 'unit'> & {
   /** How much, where that is known. */
@@ -199,6 +199,20 @@ export function onOtherObjects(db: Database, place: PlaceId, materialId: string)
   )
     .map(line => ({...line, free: roundQty(freeOwn(db, materialId, line.object))}))
     .sort((a, b) => b.free - a.free);
+}
+
+/** Whoever takes more off the warehouse than it has may have used what was brought to an object. */
+export function usedOnObject(db: Database, material: Named): string | null {
+  const {id, unit, lacking = 0} = material;
+  const [there] = onObjects(db, IS_OPEN, eq(materials.id, id))
+    .map(({object, place}) => {
+      const free = freeOnObject(objectPlaceStock(db, id, object));
+      return {place, qty: roundQty(free.own + free.customer)};
+    })
+    .sort((a, b) => b.qty - a.qty);
+  if (!there || there.qty <= 0) return onOtherObject(db, null, material);
+  const otherwise = lacking > there.qty ? orElse(null) : '';
+  return `На объекте «${there.place}» лежит ${qtyWithUnit(there.qty, unit)}: если взяли там, выберите его в «Куда»${otherwise}`;
 }
 
 /** What is typed as bought for the warehouse, while as much lies on an object, may have been carried home from there. */

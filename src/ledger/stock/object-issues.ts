@@ -11,7 +11,7 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {jobResult, waitingReceipts} from '#/ledger/jobs/jobs';
 import {boughtAmong} from './bought';
 import {perhapsRolls} from './counted-rolls';
-import {elsewhere, lyingAs, ON_RECEIPT, pricedElsewhere} from './elsewhere';
+import {elsewhere, lyingAs, ON_RECEIPT, pricedElsewhere, usedOnObject} from './elsewhere';
 import {adviceOnLying, lyingInPlaceOf} from './lying-stock';
 import type {Material} from './materials';
 import {materialForRevert} from './materials';
@@ -106,8 +106,8 @@ function foundFor(
   const own = qty - (material.customer_on_object ?? 0);
   const lacking = {...material, lacking: roundQty(qty - material.stock_qty)};
   const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, lacking);
+  if (!objectId) return usedOnObject(db, lacking) ?? found;
   const {own: there, customer} = placeQty(db, material.id, objectId);
-  if (!objectId) return found;
   // «Кабель» in a norm is one of the two that are laid there.
   const isAnother = () =>
     lyingInPlaceOf(db, objectId, material).some(

@@ -70,7 +70,7 @@ export function writeoffIssues(
       ? foundText(material, qty, found)
       : isUnpriced && !bought_for_nothing
         ? unpricedText(material)
-        : shortText(material, qty, elsewhereOf !== undefined && !material.warehouse);
+        : shortText(material, qty, elsewhereOf !== undefined);
     return [{material_id, text}];
   });
 }
