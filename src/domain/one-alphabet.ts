@@ -5,6 +5,13 @@ const LATIN = 'abcdefghijklmnopqrstuvwxyz';
 const LOOKS = 'авс е  н  к м ор   т   ху ';
 /** The C is that of PVC, which is «ПВХ». */
 const READS = 'абхдефгхийклмнопкрстуввхиз';
+/** By the letters beside them: «Ceresit» is «Церезит», «Eurocem» «Евроцем», and «Unis» «Юнис». */
+const READ_BESIDE = [
+  [/(?<=[aeiou])s(?=[aeiou])/g, 'з'],
+  [/c(?=[ei])/g, 'ц'],
+  [/eu/g, 'ев'],
+  [/^uni/, 'юни'],
+] as const;
 
 /** No Cyrillic word can have been typed with these. */
 const ONLY_LATIN = /[dfgijlnqrsuvwz]/;
@@ -21,7 +28,9 @@ export function inOneAlphabet(text: string): string {
   const read = joined.replace(/[a-zа-я]+/g, word => {
     const isRead = word.length >= SHORTEST_READ && /^[a-z]+$/.test(word) && ONLY_LATIN.test(word);
     const letters = isRead ? READS : LOOKS;
-    return word.replace(/[a-z]/g, letter => letters[LATIN.indexOf(letter)]!.trim() || letter);
+    const beside = isRead ? READ_BESIDE : [];
+    const begun = beside.reduce((text, [written, read]) => text.replace(written, read), word);
+    return begun.replace(/[a-z]/g, letter => letters[LATIN.indexOf(letter)]!.trim() || letter);
   });
   return read.replace(USUAL_FIRE_CLASS, 'нг').replaceAll('шпатл', 'шпакл');
 }
