@@ -3,7 +3,17 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import type {Period, ReportLine} from '#/domain';
-import {dayFrom, groupBy, isFromEarlier, roomInBill, roomKey, workIn} from '#/domain';
+import {
+  asRoomPrice,
+  customerZone,
+  dayFrom,
+  groupBy,
+  isAgreedSum,
+  isFromEarlier,
+  roomInBill,
+  roomKey,
+  workIn,
+} from '#/domain';
 import {standing} from '#/ledger/trash/versions';
 
 interface Reading {
@@ -33,6 +43,27 @@ export function inRoomsOfToday<Line extends ReportLine>(
     ...movedLines(db, others, until(to), ({zone}) => roomKey(zone)),
   ]);
   return moved.size === 0 ? lines : lines.map(line => moved.get(line) ?? line);
+}
+
+/** A price that is older than the first work of the room that it names is for that; none could be chosen then. */
+export function inRoomsBegunSince(
+  db: Database,
+  lines: readonly ReportLine[],
+  {objectId, at}: Omit<Reading, 'period'>,
+): readonly ReportLine[] {
+  if (!lines.some(line => !line.zone && isAgreedSum(line))) return lines;
+  const {note, created_at, deleted_at, object_id} = outputs;
+  const works = db
+    .select({note, created_at, deleted_at})
+    .from(outputs)
+    .where(eq(object_id, objectId))
+    .all()
+    .map(work => ({...work, zone: customerZone(work.note)}));
+  const begun = [...groupBy(works, ({zone}) => roomKey(zone)).values()].filter(
+    done => done.every(work => work.created_at > at) && done.some(work => !work.deleted_at),
+  );
+  const rooms = begun.flatMap(([{zone}]) => zone ?? []);
+  return lines.map(line => asRoomPrice(line, rooms));
 }
 
 /** Of two rooms with as much of one work, only the records tell which was which. */

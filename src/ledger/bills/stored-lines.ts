@@ -7,7 +7,7 @@ import type {Period, ReportLine} from '#/domain';
 import {customerZone} from '#/domain';
 import {billsInForce} from './billing';
 import {zonesByIds} from './line-rooms';
-import {inRoomsOfToday} from './moved-rooms';
+import {inRoomsBegunSince, inRoomsOfToday} from './moved-rooms';
 
 export const isLiveLineOf = (reportId: string) =>
   and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at));
@@ -77,7 +77,9 @@ export function linesInRooms(
   {id, ...period}: Period & {id?: string | undefined},
 ): readonly ReportLine[] {
   const [lines, at] = [storedLines(db, id), linesStoredAt(db, id)];
-  return at ? inRoomsOfToday(db, lines, {objectId, period, at}) : lines;
+  if (!at) return lines;
+  const inRooms = inRoomsOfToday(db, lines, {objectId, period, at});
+  return inRoomsBegunSince(db, inRooms, {objectId, at});
 }
 
 /** Those of the bills that begin after this day. */

@@ -10,6 +10,7 @@ import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
+import {changedReports} from './report-changes';
 import {billsOfRooms, chargedTwice, roomsOfObject} from './room-prices';
 import {usedByRecords, waitingMaterial} from './waiting-material';
 
@@ -124,12 +125,19 @@ test('the material of a room with a price can be taken out where nothing else wa
   expect([lines, without!.lines].map(all => reportTotals(all).billed)).toEqual([1_500_00, 0]);
 });
 
-test('a price that is older than the first work in its room is named beside that work', () => {
-  const {db, site, charge, others, priced, work} = openPricedBedroom();
-  charge(['Коридор под ключ', 'Коридор, ниша'].map(name => extraLine(name, 'усл', 1, 50_000_00)));
-  work(priced('Штукатурка', 600_00, 'м²'), 30, THIRD.from, {note: 'Коридор'});
-  expect(chargedTwice(startLines(db, site, THIRD), others())).toEqual([
-    expect.stringContaining('«Коридор под ключ» в отчёте'),
+test('a price that is older than the first work of the room that it names is for that', () => {
+  const {db, deps, site, charge, priced, work} = openPricedBedroom();
+  charge(['Коридор под ключ', 'Коридор, ниша', 'Зал'].map(name => extraLine(name, 'усл', 1, 50_000_00))); // prettier-ignore
+  const {unbilled} = getObjectFinance(db, site);
+  deps.at('2026-04-16T10:00:00.000Z');
+  const plastering = priced('Штукатурка', 600_00, 'м²');
+  for (const note of ['Коридор', 'Зал']) work(plastering, 30, THIRD.from, {note});
+  expect(getObjectFinance(db, site).unbilled).toBe(unbilled + 18_000_00);
+  expect(changedReports(db, site)).toEqual([]);
+  expect(startLines(db, site, THIRD).map(({zone, qty_billed}) => [zone, qty_billed])).toEqual([
+    ['Коридор', 0],
+    // It had work, and wasn't chosen.
+    ['Зал', 30],
   ]);
 });
 

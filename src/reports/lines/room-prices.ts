@@ -1,14 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
-import {
-  asRoomPrice,
-  chargesOfRoom,
-  formatPeriod,
-  formatRub,
-  isRoomPrice,
-  reportTotals,
-  roomsOf,
-} from '#/domain';
+import {chargesOfRoom, formatPeriod, formatRub, isRoomPrice, reportTotals} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {withOwnLines} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
@@ -40,14 +32,11 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => [
 ];
 
 /** The prices for whole rooms in which some of this work was done, with what it comes to. */
-function pricesOf(prices: readonly ReportLine[], works: readonly ReportLine[]) {
-  const rooms = roomsOf(works, []);
-  return prices.flatMap(line => {
-    const price = asRoomPrice(line, rooms);
+const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =>
+  prices.flatMap(price => {
     const done = works.filter(work => chargesOfRoom([price], work).length > 0);
     return done.length > 0 ? [{...price, work: reportTotals(done).billed}] : [];
   });
-}
 
 const worksOf = (lines: readonly ReportLine[], isBilled: boolean) =>
   lines.filter(({kind, qty_billed}) => kind === 'work' && qty_billed > 0 === isBilled);

@@ -160,6 +160,7 @@ it.each([
     return {from: day, to: day};
   });
   bill(first!, [extraLine(name, 'усл', 1, 11_500_00)]);
+  deps.at('2026-03-10T10:00:00.000Z');
   work(priced('Розетка', 350_00), 2, second!.from, {note: 'Кухня'});
   expect(reportChecks(db, site, second!, TODAY)).toEqual(notes);
   bill(second!, startLines(db, site, second!));

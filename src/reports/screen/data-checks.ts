@@ -3,7 +3,6 @@ import type {Database} from '#/db/database';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
 import {
-  asRoomPrice,
   chargedWithoutRecords,
   formatDate,
   formatPeriod,
@@ -28,13 +27,12 @@ import {listObjects} from '#/ledger/objects/objects';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
-import {storedLines} from '#/ledger/bills/stored-lines';
+import {linesInRooms} from '#/ledger/bills/stored-lines';
 import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {paidWithoutBill} from '#/reports/lines/paid-without-bill';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
-import {roomsOfObject} from '#/reports/lines/room-prices';
 import {firstDayAhead, overlappingReport, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
 
@@ -109,9 +107,7 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
   const last = sentPeriods(db, objectId)
     .filter(({to}) => to < from)
     .at(-1);
-  const rooms = roomsOfObject(db, objectId);
-  const lines = storedLines(db, last?.id).map(line => asRoomPrice(line, rooms));
-  const charged = chargedWithoutRecords(lines);
+  const charged = last ? chargedWithoutRecords(linesInRooms(db, objectId, last)) : 0;
   if (!last || charged === 0) return [];
   return [
     `В отчёте за ${formatPeriod(last)} ${formatRub(charged)} выставлены вашей строкой. Если работы отсюда в неё входят, вычтите её скидкой - иначе заказчик заплатит дважды.`,
