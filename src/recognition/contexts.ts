@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {CalledAlso} from '#/domain';
 import {EXTRA_UNITS_ON, namesOf, workUnits} from '#/domain';
-import {roomsOn} from '#/ledger/output/same-room';
+import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {liveNorms} from '#/ledger/prices/norms';
 import {listObjectPrice, listRestorableObjectWorks} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
@@ -27,7 +27,7 @@ export function buildVoiceContext(
   const lines = listObjectPrice(db, objectId);
   const lineOfWork = new Map(lines.map(line => [line.work_type_id, line.object_work_id]));
   // «В четвёртой» is one more room on the bill, unless the model knows «Квартира 4».
-  const rooms = [...roomsOn(db, objectId).values()];
+  const rooms = roomsOfObject(db, objectId);
   return {
     works: lines.map(({object_work_id: id, unit, price, ...work}) => {
       return {id, name: calledAlso(work), unit, price};

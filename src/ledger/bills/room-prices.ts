@@ -5,9 +5,11 @@ import {isOneOf} from '#/db/one-of';
 import {outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
-import {chargesOfRoom, customerZone, groupBy, isWithin} from '#/domain';
+import {chargesOfRoom, customerZone, groupBy, isRoomPrice, isWithin, roomsOf} from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
+import {roomsOn} from '#/ledger/output/same-room';
 import type {CountedReport} from './billing';
+import {billsInForce} from './billing';
 import {linesInRooms} from './stored-lines';
 
 /** Few bills have lines of the user's own: the others need not be read for prices of rooms. */
@@ -24,6 +26,17 @@ export function withOwnLines<Bill extends {id: string}>(
     .all();
   const own = new Set(found.map(line => line.id));
   return bills.filter(bill => own.has(bill.id));
+}
+
+/** The rooms of the object: of its work, the latest first, and those that were charged before any. */
+export function roomsOfObject(db: Database, objectId: string): string[] {
+  const charged = withOwnLines(db, billsInForce(db, objectId)).flatMap(bill =>
+    linesInRooms(db, objectId, bill).filter(isRoomPrice),
+  );
+  return roomsOf(
+    [],
+    [...roomsOn(db, objectId).values(), ...charged.flatMap(({zone}) => zone ?? [])],
+  );
 }
 
 export interface PricedWork {

@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, reportTotals, roomsOf} from '#/domain';
+import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
@@ -11,7 +12,7 @@ import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {changedReports} from './report-changes';
-import {billsOfRooms, chargedTwice, roomsOfObject} from './room-prices';
+import {billsOfRooms, chargedTwice} from './room-prices';
 import {usedByRecords, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};

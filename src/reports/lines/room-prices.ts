@@ -1,10 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
-import {chargesOfRoom, formatPeriod, formatRub, isRoomPrice, reportTotals} from '#/domain';
+import {chargesOfRoom, formatPeriod, formatRub, reportTotals} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {withOwnLines} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
-import {roomsOn} from '#/ledger/output/same-room';
 import type {SentPeriod} from '#/reports/records/records';
 
 export interface OtherBill {
@@ -22,14 +21,6 @@ export const billsOfRooms = (
   const read = own?.hasPrice ? others : withOwnLines(db, others);
   return read.map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
 };
-
-/** The rooms of the object: of its work, the latest first, and those that were charged before any. */
-export const roomsOfObject = (db: Database, objectId: string): string[] => [
-  ...roomsOn(db, objectId).values(),
-  ...billsOfRooms(db, objectId).flatMap(({lines}) =>
-    lines.filter(isRoomPrice).flatMap(({zone}) => zone ?? []),
-  ),
-];
 
 /** The prices for whole rooms in which some of this work was done, with what it comes to. */
 const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =>

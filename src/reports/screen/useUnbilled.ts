@@ -11,6 +11,7 @@ import {
   reportTotals,
   roomsOf,
 } from '#/domain';
+import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {missedByRise} from '#/ledger/output/recorded-price';
 import {paidBeyondBills, roundedUp, unbilledDelivery} from '#/reports/editor/extras';
 import {addLine, replaceLine} from '#/reports/editor/line-changes';
@@ -19,7 +20,6 @@ import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import type {OtherBill} from '#/reports/lines/room-prices';
-import {roomsOfObject} from '#/reports/lines/room-prices';
 import {isRoundedUp, ROUNDING} from '#/reports/lines/rounding';
 import {materialInPrices, usedByRecords, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';

@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {crewInNote, roomKey} from '#/domain';
+import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {NOTE_MAX} from '#/ledger/output/outputs';
-import {roomsOn} from '#/ledger/output/same-room';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
@@ -23,8 +23,8 @@ export function ZoneField({objectId, value, onChange}: ZoneFieldProps) {
   const db = useWorkspaceDb();
   const [rooms] = useDbQuery(
     () =>
-      [...(objectId ? roomsOn(db, objectId) : [])]
-        .map(([id, name]) => ({id, name}))
+      (objectId ? roomsOfObject(db, objectId) : [])
+        .map(name => ({id: roomKey(name)!, name}))
         .filter(({name}) => name.length <= LONGEST_NAME),
     [db, objectId],
     {still: true},
