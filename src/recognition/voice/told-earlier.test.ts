@@ -74,3 +74,14 @@ test('a wish that he corrects is added first', () => {
   expect(toldFirst(db, then, then.start)).toBeUndefined();
   expect(then.start.buys).toMatchObject([{qty: '6', corrects: {qty: 10}}]);
 });
+
+test('a total of payments waits for the payment that he told the day before', () => {
+  const {db, dictate, book} = openToldDays();
+  const tell = (day: string, sum: number, more = {}) =>
+    dictate(`2026-03-${day}T17:00:00.000Z`, [], [], {paid: [{words: 'отдал', sum, ...more}]})();
+  const before = tell('09', 5_000_00);
+  const day = tell('10', 75_000_00, {is_total: true});
+  expect(toldFirst(db, day, day.start)?.id).toBe(before.job.id);
+  book(before);
+  expect(toldFirst(db, day, day.start)).toBeUndefined();
+});
