@@ -25,6 +25,7 @@ import {workTypes} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {standing} from '#/ledger/trash/versions';
 import {changedLine} from '#/ui/kit/line-key';
@@ -1029,6 +1030,19 @@ test.each([
   const {writeoffs} = told.start;
   expect(writeoffs.map(({include}) => include)).toEqual([false, true]);
   expect(toldBefore(db, told, writeoffs[0]!).clear).toMatchObject({qty: 8, is: {qty: 10}});
+});
+
+test.each([
+  ['a room', {room: 'Гостевая'}, true],
+  ['the object', {}, false],
+])('the total of %s beside what was written off without a work', (_, where, isNew) => {
+  const {db, deps, house, socket, cable, dictate} = openToldDays();
+  const lying = {material_id: cable, qty: 12, object_id: house, for_date: '2026-03-01'};
+  createManualWriteoff(db, lying, deps);
+  const total = {is_total: true};
+  const used: Told = [[cable, 5, total]];
+  const told = dictate('2026-03-10T17:00:00.000Z', [[socket, 5, total]], used, where)();
+  expect(told.start.writeoffs.map(({include}) => include)).toEqual([isNew]);
 });
 
 test('one of two cables that were laid as one work is corrected by its own figure', () => {

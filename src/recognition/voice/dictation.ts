@@ -244,9 +244,10 @@ function withTotals(db: Database, dictation: Dictation): VoiceConfirmDraft {
     const total = correctedQty(line);
     if (!isTotal || corrects || total === 0) return line;
     const told = toldSoFar(db, dictation, {...line, corrects: {}}, LAST_BILLS);
-    const was = totalQty(
-      told.filter(one => one.object_id === object.id && !isOtherRoom(one.room, room)),
-    );
+    // What was written off by itself has no room, and goes into the total of one only if that is told so, too.
+    const isMeant = (one: ToldSoFar) =>
+      !isOtherRoom(one.room, room) && (isAlone || !one.by_hand || !room);
+    const was = totalQty(told.filter(one => one.object_id === object.id && isMeant(one)));
     // Thirty of 30,4 are only rounded.
     const isLess = total < was && total !== Math.round(was) && !isInPacks(db, line);
     return isLess || (isAlone && was > 0) ? {...line, include: false, corrects: {was}} : line;
