@@ -152,8 +152,10 @@ const isEarlierToCome = (db: Database, objectId: string, {from}: Period): boolea
 export interface LeftOut {
   bill: SentPeriod;
   line: ReportLine;
-  /** A price that was agreed for all stands for it. */
+  /** A price that was agreed for all stands for it, or that of its room. */
   isAgreed: boolean;
+  /** The price of its room was billed before. */
+  isAtRoomPrice: boolean;
   /** The user's own lines in that bill that may stand for it. */
   ownLines: readonly ReportLine[];
 }
@@ -197,8 +199,10 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       const left = read(one)
         .filter(line => chargesOfRoom(since!, line).length === 0)
         .map(line => {
-          const isAgreed = isCovered(line) || chargesOfRoom(earlier!, line).length > 0;
-          return {bill, line: asLeftOut(line), isAgreed, ownLines: ownLinesFor(line)};
+          const isAtRoomPrice = chargesOfRoom(earlier!, line).length > 0;
+          const isAgreed = isAtRoomPrice || isCovered(line);
+          const ownLines = ownLinesFor(line);
+          return {bill, line: asLeftOut(line), isAgreed, isAtRoomPrice, ownLines};
         });
       return [...stillLeft(before, lines), ...left];
     }, []);

@@ -30,6 +30,7 @@ import {
   skippedPeriods,
   withoutBegunDay,
 } from '#/reports/records/records';
+import type {LeftOut} from './draft-lines';
 import {leftOutBefore, startLines} from './draft-lines';
 import type {ReportChange} from './report-changes';
 import {billsToMend, linesAnew} from './report-changes';
@@ -38,6 +39,8 @@ export interface NeverBilled {
   work: Money;
   /** What was taken out of bills: the customer has refused it, a charge stands for it, or it was forgotten. */
   perhaps: Money;
+  /** Work that was left out since the price of its room was billed before: some may be beyond that. */
+  atRoomPrices: Money;
   /** As reports made today would charge it. */
   material: Money;
   /** What the customer owes in the end: the bills that he was sent, and what he was never billed. */
@@ -126,9 +129,12 @@ export function moreUntil(db: Database, objectId: string, day: string, now: Date
 }
 
 const NOTHING: NeverBilled = {
-  ...{work: 0, perhaps: 0, material: 0, due: 0, received: 0},
+  ...{work: 0, perhaps: 0, atRoomPrices: 0, material: 0, due: 0, received: 0},
   ...{versions: [], takenOut: [], changes: [], next: null, ahead: null},
 };
+
+const leftOutSum = (left: readonly LeftOut[]): Money =>
+  sumKopecks(left.map(({line}) => lineAmount(line.qty_billed, line.price_fact)));
 
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
 export function neverBilled(db: Database, objectId: string, today: string): NeverBilled {
@@ -163,7 +169,10 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const whole = wholeDue({sent: sentTotal(billedParts), work, added, received});
   return {
     work,
-    perhaps: sumKopecks(leftOut.map(({line}) => lineAmount(line.qty_billed, line.price_fact))),
+    perhaps: leftOutSum(leftOut.filter(({isAtRoomPrice}) => !isAtRoomPrice)),
+    atRoomPrices: leftOutSum(
+      leftOut.filter(({isAtRoomPrice, line}) => isAtRoomPrice && line.kind === 'work'),
+    ),
     material,
     due: kopecks(whole - sumKopecks(inSent.map(report => report.setOff))),
     received,

@@ -41,6 +41,7 @@ function openPricedBedroom() {
   const price = inRoom(extraLine('Спальня под ключ', 'усл', 1, 50_000_00), 'Спальня');
   return {
     ...{db, deps, site, priced, work, paint, first, lines},
+    send,
     charge: (lines = [price]) => send(SECOND, lines),
     left: () => leftOutBefore(db, site, SECOND).map(({line}) => line),
     rename: () => {
@@ -168,4 +169,14 @@ test('work that follows in a room with a price is neither revenue nor waits for 
     ['Зал', 10],
   ]);
   expect(neverBilled(db, site, '2026-04-16')).toMatchObject({work: 1_000_00});
+});
+
+test('work that a bill left out for the price of its room is no forgotten line of that bill', () => {
+  const {db, site, priced, work, charge, send} = openPricedBedroom();
+  charge();
+  const waits = () => neverBilled(db, site, THIRD.to);
+  const {perhaps} = waits();
+  work(priced('Штукатурка', 600_00, 'м²'), 10, THIRD.from, {note: 'Спальня'});
+  send(THIRD, [...startLines(db, site, THIRD), extraLine('Выезд', 'усл', 1, 1_500_00)]);
+  expect(waits()).toMatchObject({perhaps, atRoomPrices: 6_000_00});
 });
