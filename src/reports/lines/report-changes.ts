@@ -5,6 +5,7 @@ import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
+  chargesOfRoom,
   formatPeriod,
   formatRub,
   groupBy,
@@ -116,7 +117,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
     const change = isOtherBill ? {...same, now} : same;
-    if (billsMore(change)) return [{...change, ...chargedSince(db, report, all)}];
+    if (billsMore(change)) return [{...change, ...chargedSince(db, report, all, anew)}];
     const told = storedLines(db, report.id);
     if (isOtherBill || (isOtherWork && !isCorrectedToBill(told, anew))) return [change];
     const isInOtherRooms = told.some(({zone}) => zone) && !isBilledAlike(told, anew, roomOf);
@@ -178,9 +179,16 @@ function chargedSince(
   db: Database,
   report: Report,
   sent: readonly Report[],
+  anew: readonly ReportLine[],
 ): Pick<ReportChange, 'chargedIn'> | null {
+  // The price of a room stands for no work in others.
+  const mayBeForIt = (own: ReportLine) =>
+    !own.zone ||
+    anew.some(line => isWork(line) && (!line.zone || chargesOfRoom([own], line).length > 0));
   const later = sent.find(
-    other => readAt(other) > readAt(report) && storedLines(db, other.id).some(isAgreedSum),
+    other =>
+      readAt(other) > readAt(report) &&
+      storedLines(db, other.id).some(line => isAgreedSum(line) && mayBeForIt(line)),
   );
   return later ? {chargedIn: periodOf(later)} : null;
 }
