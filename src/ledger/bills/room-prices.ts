@@ -1,36 +1,44 @@
-import {and, between, eq, isNotNull, isNull} from 'drizzle-orm';
+import {and, between, eq, gt, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
 import {outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
-import {chargesOfRoom, customerZone, groupBy, isRoomPrice, isWithin, roomsOf} from '#/domain';
+import {
+  chargesOfRoom,
+  customerZone,
+  groupBy,
+  isDelivery,
+  isRoomPrice,
+  isWithin,
+  roomsOf,
+} from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
 import {roomsOn} from '#/ledger/output/same-room';
 import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
 import {linesInRooms} from './stored-lines';
 
-/** Few bills have lines of the user's own: the others need not be read for prices of rooms. */
-export function withOwnLines<Bill extends {id: string}>(
+/** Few bills have lines that may be prices for rooms, as no discount and no delivery is: the others need not be read. */
+export function withOwnPrices<Bill extends {id: string}>(
   db: Database,
   bills: readonly Bill[],
 ): Bill[] {
-  const {report_id: id, kind, deleted_at} = reportLines;
+  const {report_id: id, kind, name, price_billed, deleted_at} = reportLines;
   const ids = bills.map(bill => bill.id);
   const found = db
-    .selectDistinct({id})
+    .selectDistinct({id, name})
     .from(reportLines)
-    .where(and(isOneOf(id, ids), eq(kind, 'extra'), isNull(deleted_at)))
+    .where(and(isOneOf(id, ids), eq(kind, 'extra'), gt(price_billed, 0), isNull(deleted_at)))
     .all();
-  const own = new Set(found.map(line => line.id));
+  const own = new Set(found.flatMap(line => (isDelivery(line.name) ? [] : line.id)));
   return bills.filter(bill => own.has(bill.id));
 }
 
 /** The rooms of the object: of its work, the latest first, and those that were charged before any. */
 export function roomsOfObject(db: Database, objectId: string): string[] {
-  const charged = withOwnLines(db, billsInForce(db, objectId)).flatMap(bill =>
+  const charged = withOwnPrices(db, billsInForce(db, objectId)).flatMap(bill =>
     linesInRooms(db, objectId, bill).filter(isRoomPrice),
   );
   return roomsOf(
@@ -66,7 +74,7 @@ export function workAtRoomPrices(
     inForce.filter(({objectId}) => withWork.has(objectId)),
     ({objectId}) => objectId,
   );
-  const priced = groupBy(withOwnLines(db, [...ofObject.values()].flat()), bill => bill.objectId);
+  const priced = groupBy(withOwnPrices(db, [...ofObject.values()].flat()), bill => bill.objectId);
   if (priced.size === 0) return [];
   const inRooms = db
     .select({id: output, object, date, work, note})

@@ -161,14 +161,18 @@ test('work that follows in a room with a price is neither revenue nor waits for 
   const before = money();
   const priming = priced('Грунтовка', 100_00, 'м²');
   for (const note of ['Спальня', 'спальня.', 'Зал']) work(priming, 10, THIRD.from, {note});
-  expect(money()).toEqual(
-    Object.fromEntries(Object.entries(before).map(([name, sum]) => [name, sum + 1_000_00])),
+  const after = Object.fromEntries(
+    Object.entries(before).map(([name, sum]) => [name, sum + 1_000_00]),
   );
+  expect(money()).toEqual(after);
   expect(startLines(db, site, THIRD).map(({zone, qty_billed}) => [zone, qty_billed])).toEqual([
     ['Спальня', 0],
     ['Зал', 10],
   ]);
   expect(neverBilled(db, site, '2026-04-16')).toMatchObject({work: 1_000_00});
+  // As another device has it.
+  db.update(reportLines).set({zone: null}).run();
+  expect(money()).toEqual(after);
 });
 
 test('work that a bill left out for the price of its room is no forgotten line of that bill', () => {

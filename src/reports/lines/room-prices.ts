@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
 import {chargesOfRoom, formatPeriod, formatRub, reportTotals} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
-import {withOwnLines} from '#/ledger/bills/room-prices';
+import {withOwnPrices} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
 
@@ -18,7 +18,7 @@ export const billsOfRooms = (
   own?: {reportId: string; hasPrice: boolean},
 ): OtherBill[] => {
   const others = billsInForce(db, objectId).filter(({id}) => id !== own?.reportId);
-  const read = own?.hasPrice ? others : withOwnLines(db, others);
+  const read = own?.hasPrice ? others : withOwnPrices(db, others);
   return read.map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
 };
 
