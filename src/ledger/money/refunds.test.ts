@@ -69,6 +69,16 @@ test('who is quits and gets some of it back has a lower price, and owes none of 
   expect(refundsAmong(db, [op])).toEqual([]);
 });
 
+test('later work at the price of its room takes nothing off what was paid ahead', () => {
+  const {db, site, work, report} = openOverpaid();
+  const price = {kind: 'extra', name: 'Под ключ', zone: 'Спальня', price_fact: 0} as const;
+  const bill = {total_billed: 1_000_00, sent_at: '2026-03-10T16:00:00.000Z'};
+  report(site, ['2026-03-10', '2026-03-10'], bill, [{...price, qty: 1, price: 1_000_00}]);
+  work(site, '2026-03-11', 5_000_00, {note: 'Спальня'});
+  const op = {...EXPENSE, object_id: site, amount: 17_900_00};
+  expect(refundsAmong(db, [op])).toEqual([op]);
+});
+
 test('a deposit that comes back is known by what was paid for it', () => {
   const {db, deps, site} = openOverpaid();
   const back = {...EXPENSE, kind: 'in', amount: 10_000_00, object_id: site} as const;

@@ -24,6 +24,7 @@ import {
 import type {CountedReport} from '#/ledger/bills/billing';
 import {billedReportsByObject, openBills, readReportsInForce} from '#/ledger/bills/billing';
 import {unbilledMaterial} from '#/ledger/bills/material-lines';
+import {workAtRoomPrices} from '#/ledger/bills/room-prices';
 import {isOwnObject} from '#/ledger/crews/links';
 import {waitingDays} from '#/ledger/jobs/jobs';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -37,7 +38,10 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
   const isThere = isOneOf(outputs.object_id, objectIds);
   const work = groupBy(
     db
-      .select({object: outputs.object_id, date: outputs.work_date, total: outputs.total})
+      .select({
+        ...{id: outputs.id, object: outputs.object_id},
+        ...{date: outputs.work_date, total: outputs.total},
+      })
       .from(outputs)
       .where(and(isThere, isNull(outputs.deleted_at)))
       .all(),
@@ -52,11 +56,15 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
     payment => payment.object_id!,
   );
   const reports = billedReportsByObject(db, objectIds);
+  const priced = workAtRoomPrices(db, readReportsInForce(db, objectIds), {objectIds});
+  const pricedIn = new Map(priced.map(({id, reportId}) => [id, reportId]));
   return (objectId: string, day: string): {received: Money; owed: Money} => {
     const paid = (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day);
+    const sent = (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day);
+    const isPriced = (output: string) => sent.some(({id}) => id === pricedIn.get(output));
     const {billedParts, received} = objectFinanceBilled(
-      (work.get(objectId) ?? []).filter(({date}) => date <= day),
-      (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day),
+      (work.get(objectId) ?? []).filter(({id, date}) => date <= day && !isPriced(id)),
+      sent,
       [],
       paid,
     );
