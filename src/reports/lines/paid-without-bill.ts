@@ -33,5 +33,6 @@ export function paidWithoutBill(
   // He may have paid for the work alone.
   const paid = kopecks(reportTotals(lines.filter(({kind}) => kind === 'work')).fact - owed);
   const isAhead = isWorthReminding(paid - billed) && roundedUp(paid, billed) === 0;
-  return isWorthReminding(owed) || isAhead ? null : {until, paid};
+  const isPaid = isWorthReminding(paid) && !isWorthReminding(owed);
+  return isPaid && !isAhead ? {until, paid} : null;
 }

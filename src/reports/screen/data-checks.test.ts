@@ -344,3 +344,10 @@ it.each<[string, paid: number, next: string, told: boolean]>([
   const notes = reportChecks(db, site, {from: '2026-02-04', to: TODAY}, TODAY);
   expect(notes).toEqual(told ? [expect.stringContaining('Работы по 04.02.2026 заказчик')] : []);
 });
+
+it('takes no free visit before the next job for one that was paid', () => {
+  const {db, site, priced, work} = openReportBooks();
+  work(priced('Гарантийный выезд', 0), 1, '2026-02-04');
+  work(priced('Выезд', 2_700_00), 1, TODAY);
+  expect(reportChecks(db, site, {from: '2026-02-04', to: TODAY}, TODAY)).toEqual([]);
+});
