@@ -28,7 +28,7 @@ import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
-import {workTypes} from './norm-material';
+import {normMaterials, workTypes} from './norm-material';
 import {isOtherRoom} from './same-room';
 import type {Output, OutputDetails, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
@@ -126,15 +126,16 @@ function worksAgain(record: WorkAhead, entered: NewWork, told: string): WorkAhea
 }
 
 /** What both tell of, where the later telling has all that was done or used until then. */
-function inTotal(record: WorkAhead, entered: NewWork, told: string): Set<string> {
+function inTotal(db: Database, record: WorkAhead, entered: NewWork, told: string): Set<string> {
   const {said_at = ''} = entered;
   const toldAt = told || record.created_at;
   // Of one breath, the later day is told last.
   const isLater = Boolean(said_at) && toldAt + record.work_date > said_at + entered.work_date;
   const [whole, part] = isLater ? [record, entered] : [entered, record];
-  const totals = isLater ? toldAsTotal(record) : (entered.totals ?? []);
+  const here = volumes(entered);
+  const totals = isLater ? toldAsTotal(db, record, here) : (entered.totals ?? []);
   const isBefore = part.work_date <= whole.work_date;
-  return new Set(isBefore ? totals.filter(id => volumes(entered).has(id)) : []);
+  return new Set(isBefore ? totals.filter(id => here.has(id)) : []);
 }
 
 /** What stands in the books already of the work that is entered, or will by then. */
@@ -167,7 +168,7 @@ function recordsOf(db: Database, entered: NewWork) {
     // Of one breath, each day and room has its own, but for a total.
     const isOtherDay = told === said_at && record.work_date !== work_date;
     const again = isOtherDay ? [] : worksAgain(record, entered, told);
-    const summed = again.length > 0 ? null : inTotal(record, entered, told);
+    const summed = again.length > 0 ? null : inTotal(db, record, entered, told);
     const items = summed ? record.items.filter(line => summed.has(line.object_work_id)) : again;
     const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));
     if (items.length + writeoffs.length === 0) return [];
@@ -208,12 +209,16 @@ const toldAsFurther = (record: Pick<Output, 'llm_raw'>): Sums =>
     ),
   );
 
-function toldAsTotal(record: Pick<Output, 'llm_raw'>): string[] {
+/** What the norms took for all of a work that stands `here`, too, is all of it, unless he has named that. */
+function toldAsTotal(db: Database, record: Pick<Output, 'llm_raw'>, here: Sums): string[] {
   const {items, writeoffs} = toldWorks(record);
-  return [...items, ...writeoffs].flatMap(line => {
-    const card = 'work_match' in line ? line.work_match : line.material_match;
-    return (line.is_total && card) || [];
-  });
+  const works = items.flatMap(({is_total, work_match: object_work_id, qty}) =>
+    is_total && object_work_id && here.has(object_work_id) ? {object_work_id, qty} : [],
+  );
+  const used = writeoffs.flatMap(line => (line.is_total && line.material_match) || []);
+  const named = new Set(writeoffs.map(line => line.material_match));
+  const byNorm = [...normMaterials(db, works).keys()].filter(id => !named.has(id));
+  return [...works.map(line => line.object_work_id), ...used, ...byNorm];
 }
 
 function withoutFurther(record: WorkAhead): Sums {

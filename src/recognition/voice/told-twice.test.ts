@@ -230,6 +230,18 @@ test('a day that is booked after the total in which it was counted is no new wor
   expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!))).toBe(false);
 });
 
+test('a total whose norm took the cable has also that which an earlier day names, be it booked later', () => {
+  const {db, socket, breaker, cable, dictate, asked, book, used} = openNormCable();
+  const named: Told = [[cable, 40, {reason: 'назвал сам'}]];
+  const works: Told = [[socket, 40], [breaker, 2]]; // prettier-ignore
+  const first = dictate('2026-03-10T16:00:00.000Z', works, named);
+  book(dictate('2026-03-11T16:00:00.000Z', [[socket, 60, {is_total: true}]], [])());
+  const day = first();
+  book(day, withoutRecorded(db, day.start, asked(day)!));
+  expect(used()).toEqual([60, 0]);
+  expect(asked(dictate('2026-03-10T17:00:00.000Z', [[breaker, 1]], named)())).toBeNull();
+});
+
 test.each([
   [10.5, []],
   [3.5, ['7']],
