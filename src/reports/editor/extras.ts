@@ -148,7 +148,7 @@ export function unbilledDelivery(
 }
 
 /** More would be an advance on work to come. */
-const LARGEST_ROUNDING = 1 / 3;
+const LARGEST_ROUNDING = 1 / 2;
 
 /** What the customer has paid beyond the bills that he was sent. */
 export function paidBeyondBills(db: Database, objectId: string): Money {
