@@ -28,7 +28,7 @@ import {
   toldOfTaken,
 } from './corrections';
 import type {Dictation, ToldLine} from './dictation';
-import {correctedQty, isCorrected} from './dictation';
+import {beyondRecorded, correctedQty, isCorrected} from './dictation';
 import type {ChangeLine} from './draft';
 import {isWholeRecord} from './draft';
 
@@ -78,7 +78,11 @@ export function CorrectionCard(props: CorrectionProps) {
   usePendingDelete();
   const isDone = isCorrected(db, line);
   // What only another object has is to be chosen here.
-  const asNew = {corrects: undefined, include: true, ...(!card && {work_match: null})};
+  const asNew = {
+    ...{corrects: undefined, include: true},
+    ...(!doubt && beyondRecorded(line)),
+    ...(!card && {work_match: null}),
+  };
   const setDone = () => onChange(key, {isRecorded: true});
   const openRecord = (told: ToldBefore, isAll?: boolean) => {
     const others = isAll && !('material_id' in line) ? goesAlong(db, dictation, told) : [];

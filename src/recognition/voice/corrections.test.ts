@@ -49,7 +49,7 @@ import {
   toldBefore,
   toldOfTaken,
 } from './corrections';
-import {openDictation, storeDraft} from './dictation';
+import {beyondRecorded, openDictation, storeDraft} from './dictation';
 import {changedWork, isDoneElsewhere, leadsToRecord, mainButton} from './draft';
 import {meantAgain} from './told-earlier';
 
@@ -1030,6 +1030,8 @@ test.each([
   const {writeoffs} = told.start;
   expect(writeoffs.map(({include}) => include)).toEqual([false, true]);
   expect(toldBefore(db, told, writeoffs[0]!).clear).toMatchObject({qty: 8, is: {qty: 10}});
+  // As a new use it is no more than that.
+  expect(beyondRecorded(writeoffs[0]!)).toEqual({qty: '2', isTotal: false});
 });
 
 test.each([

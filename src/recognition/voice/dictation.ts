@@ -298,6 +298,13 @@ export const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? mat
 
 export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
 
+/** Of the total of a material what the books don't have: that is what a new use comes to. */
+export function beyondRecorded(line: ToldLine): Partial<ToldLine> {
+  const more = roundQty(correctedQty(line) - (line.corrects?.was ?? 0));
+  const isMaterial = 'material_id' in line;
+  return isMaterial && line.isTotal && more > 0 ? {qty: qtyToInput(more), isTotal: false} : {};
+}
+
 /** Two sacks are not two kilos: how many they are is typed in the record. */
 export function isInPacks(db: Database, line: ToldLine): boolean {
   const card = line.material_id && findRow(db, materials, line.material_id);
