@@ -23,6 +23,9 @@ interface Reading {
   at: string;
 }
 
+/** Comes after all days and moments. */
+const LAST = '~';
+
 /** The lines, each in the room in which corrections have put its work since. */
 export function inRoomsOfToday<Line extends ReportLine>(
   db: Database,
@@ -75,9 +78,16 @@ function movedLines<Line extends ReportLine>(
 ): ReadonlyMap<Line, Line> {
   if (lines.length === 0) return new Map();
   const works = groupBy(recordedWork(db, reading), placeOf);
+  // A price may be older than all work in its room.
+  let later: typeof works | undefined;
+  const laterWorks = () =>
+    (later ??= groupBy(
+      recordedWork(db, {...reading, period: {from: '', to: LAST}, at: LAST}),
+      placeOf,
+    ));
 
   function roomNow(line: Line): string | undefined {
-    const recorded = works.get(placeOf(line)) ?? [];
+    const recorded = works.get(placeOf(line)) ?? laterWorks().get(placeOf(line)) ?? [];
     const stood = recorded.filter(({deleted_at: gone}) => gone === null || gone > reading.at);
     // Another device may have corrected it before, and told of it after.
     const own = stood.length > 0 ? stood : recorded;

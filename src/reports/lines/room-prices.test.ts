@@ -143,6 +143,19 @@ test('a price that is older than the first work of the room that it names is for
   ]);
 });
 
+test('a price that is older than all work of its room follows that to another name', () => {
+  const {db, deps, site, charge, priced, work} = openPricedBedroom();
+  charge([inRoom(extraLine('Под ключ', 'усл', 1, 50_000_00), 'Коридор')]);
+  deps.at('2026-04-16T10:00:00.000Z');
+  const id = work(priced('Штукатурка', 600_00, 'м²'), 30, THIRD.from, {note: 'Коридор'});
+  const {unbilled} = getObjectFinance(db, site);
+  deps.at('2026-04-16T11:00:00.000Z');
+  const {items, output} = getOutputForEdit(db, id)!;
+  updateOutput(db, id, {...output, items, writeoffs: [], note: 'Холл'}, deps);
+  expect(getObjectFinance(db, site).unbilled).toBe(unbilled);
+  expect(startLines(db, site, THIRD)).toMatchObject([{zone: 'Холл', qty_billed: 0}]);
+});
+
 test('an own line can be for each room of the object, first for those of its bill', () => {
   const {db, site, lines, charge} = openPricedBedroom();
   charge([inRoom(extraLine('Балкон, половина сейчас', 'усл', 1, 15_000_00), 'Балкон')]);
