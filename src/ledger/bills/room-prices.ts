@@ -1,10 +1,10 @@
-import {and, between, eq, gt, isNotNull, isNull} from 'drizzle-orm';
+import {and, between, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
 import {outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
-import type {Money, Period} from '#/domain';
+import type {Money, Period, ReportLine} from '#/domain';
 import {
   chargesOfRoom,
   customerZone,
@@ -12,6 +12,7 @@ import {
   isDelivery,
   isRoomPrice,
   isWithin,
+  roomKey,
   roomsOf,
 } from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
@@ -25,12 +26,13 @@ export function withOwnPrices<Bill extends {id: string}>(
   db: Database,
   bills: readonly Bill[],
 ): Bill[] {
-  const {report_id: id, kind, name, price_billed, deleted_at} = reportLines;
+  const {report_id: id, kind, name, qty_billed, price_billed, deleted_at} = reportLines;
   const ids = bills.map(bill => bill.id);
+  const isCharge = and(eq(kind, 'extra'), sql`${qty_billed} * ${price_billed} > 0`);
   const found = db
     .selectDistinct({id, name})
     .from(reportLines)
-    .where(and(isOneOf(id, ids), eq(kind, 'extra'), gt(price_billed, 0), isNull(deleted_at)))
+    .where(and(isOneOf(id, ids), isCharge, isNull(deleted_at)))
     .all();
   const own = new Set(found.flatMap(line => (isDelivery(line.name) ? [] : line.id)));
   return bills.filter(bill => own.has(bill.id));
@@ -47,20 +49,31 @@ export function roomsOfObject(db: Database, objectId: string): string[] {
   );
 }
 
+interface WantedWork {
+  objectIds?: readonly string[] | undefined;
+  period?: Period | undefined;
+  isAll?: boolean;
+}
+
 export interface PricedWork {
   id: string;
   /** The bill with the price. */
   reportId: string;
+  /** That of its day, which has left it out. */
+  passedBy?: string;
   object: string;
   date: string;
   work: Money;
 }
 
-/** The work of days without a bill that belongs to the price of another one for its whole room. */
+/**
+ * The work of days without a bill that belongs to the price of another one for its whole room, and on demand that of
+ * days whose bill has left it out for that.
+ */
 export function workAtRoomPrices(
   db: Database,
   inForce: readonly CountedReport[],
-  {objectIds, period}: {objectIds?: readonly string[] | undefined; period?: Period | undefined},
+  {objectIds, period, isAll = false}: WantedWork,
 ): PricedWork[] {
   const {id: output, object_id: object, work_date: date, total: work, note, deleted_at} = outputs;
   const isWanted = and(
@@ -81,13 +94,25 @@ export function workAtRoomPrices(
     .from(outputs)
     .where(and(isWanted, isOneOf(object, [...priced.keys()])))
     .all()
-    .filter(done => !ofObject.get(done.object)!.some(bill => isWithin(done.date, bill)));
-  return [...groupBy(inRooms, done => done.object)].flatMap(([id, works]) => {
-    const charged = priced.get(id)!.map(bill => ({bill, lines: linesInRooms(db, id, bill)}));
-    return works.flatMap(({note: room, ...done}) => {
-      const zone = customerZone(room);
-      const price = charged.find(({lines}) => chargesOfRoom(lines, {zone}).length > 0);
-      return price ? {...done, reportId: price.bill.id} : [];
-    });
+    .map(done => {
+      return {...done, ofDay: ofObject.get(done.object)!.find(bill => isWithin(done.date, bill))};
+    })
+    .filter(({ofDay}) => isAll || !ofDay);
+  const read = new Map<CountedReport, readonly ReportLine[]>();
+  const linesOf = (bill: CountedReport) => {
+    const lines = read.get(bill) ?? linesInRooms(db, bill.objectId, bill);
+    read.set(bill, lines);
+    return lines;
+  };
+  return inRooms.flatMap(({note: room, ofDay, ...done}) => {
+    const at = {zone: customerZone(room)};
+    const isPriced = (bill: CountedReport) => chargesOfRoom(linesOf(bill), at).length > 0;
+    const price = priced.get(done.object)!.find(isPriced);
+    if (!price) return [];
+    if (!ofDay) return {...done, reportId: price.id};
+    const isCharged = linesOf(ofDay).some(
+      line => line.qty_billed > 0 && roomKey(line.zone) === roomKey(at.zone),
+    );
+    return isCharged ? [] : {...done, reportId: price.id, passedBy: ofDay.id};
   });
 }

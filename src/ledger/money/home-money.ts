@@ -175,18 +175,24 @@ export function reportRevenueParts(
   reports: readonly CountedReport[] = readReportsInForce(db),
 ): RevenuePart[] {
   const counted = reports.filter(report => !endingIn || isWithin(report.to, endingIn));
-  const priced = workAtRoomPrices(db, reports, {period: endingIn}).map(
-    ({reportId, object: objectId, date: to, work}): RevenuePart => {
+  const [first] = [endingIn?.from ?? '', ...counted.map(({from}) => from)].sort();
+  const span = endingIn && {from: first!, to: endingIn.to};
+  const atRoomPrices = workAtRoomPrices(db, reports, {period: span, isAll: true});
+  // It is no revenue on its own day, whatever bill has passed over it since.
+  const priced = atRoomPrices
+    .filter(({date}) => !endingIn || isWithin(date, endingIn))
+    .map(({reportId, object: objectId, date: to, work}): RevenuePart => {
       return {reportId, objectId, to, extra: -work, material: 0, repaid: 0};
-    },
-  );
+    });
+  const passed = groupBy(atRoomPrices, ({passedBy}) => passedBy);
   if (counted.length === 0) return priced;
   const ids = counted.map(report => report.id);
   const contents = reportContents(db, ids);
   const covered = workInReports(db, counted, contents);
   const transits = reportTransits(db, ids);
   const parts = counted.map(({id: reportId, objectId, to, totalBilled}) => {
-    const work = covered.get(reportId) ?? 0;
+    const leftOut = sumKopecks((passed.get(reportId) ?? []).map(done => done.work));
+    const work = (covered.get(reportId) ?? 0) - leftOut;
     const {material} = contents.get(reportId)!;
     const extra = kopecks(totalBilled - material - work);
     return {reportId, objectId, to, extra, material, repaid: transits.get(reportId) ?? 0};

@@ -143,6 +143,25 @@ test('a price that is older than the first work of the room that it names is for
   ]);
 });
 
+test('a bill that passes over work in a room with a price changes no month by it', () => {
+  const {db, deps, site, charge, priced, work, send} = openPricedBedroom();
+  charge();
+  deps.at('2026-05-05T09:00:00.000Z');
+  const priming = priced('Грунтовка', 100_00, 'м²');
+  const days = {from: '2026-04-28', to: '2026-05-02'};
+  work(priming, 10, days.from, {note: 'Спальня'});
+  work(priming, 20, days.to, {note: 'Зал'});
+  const months = () =>
+    ['04-30', '05-31'].map(to => {
+      const period = {from: `2026-${to.slice(0, 2)}-01`, to: `2026-${to}`};
+      return getHomeMoney(db, period).revenue;
+    });
+  const before = months();
+  expect(before[1]).toBe(2_000_00);
+  send(days, startLines(db, site, days));
+  expect(months()).toEqual(before);
+});
+
 test('a price that is older than all work of its room follows that to another name', () => {
   const {db, deps, site, charge, priced, work} = openPricedBedroom();
   charge([inRoom(extraLine('Под ключ', 'усл', 1, 50_000_00), 'Коридор')]);
