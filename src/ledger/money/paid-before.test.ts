@@ -3,6 +3,7 @@ import {describe, expect, it} from 'vitest';
 import {objects} from '#/db/schema/ledger';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {deleteCashOp} from '#/ledger/money/cash';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {DAY, openPaid} from '../../../tests/books/paid-books';
 import type {CashInput} from './cash';
 import {isDailyExpense} from './daily-expense';
@@ -77,6 +78,19 @@ describe('an operation like one that stands', () => {
     const id = pay({amount: 100_000_00});
     expect(opLike(db, {...payment, amount: 100_025_00})).toBeNull();
     expect(opLike(db, {...payment, amount: 100_020_00})?.id).toBe(id);
+  });
+
+  it('is no second half of the work and its parts, for which there is no bill', () => {
+    const {db, deps, house, priced, work, material, buy, payment, pay} = openPaid();
+    work(house, priced(house, 1_200_00), {work_date: DAY});
+    const siphon = material({name: 'Сифон', unit: 'шт'});
+    buy(siphon, 1, 779_45);
+    createManualWriteoff(db, {material_id: siphon, qty: 1, object_id: house, for_date: DAY}, deps);
+    pay({amount: 1_000_00});
+    const second = {...payment, amount: 1_000_00, op_date: '2026-03-15'};
+    expect(opLike(db, second)).toBeNull();
+    pay(second);
+    expect(repeatedEntries(db)).toEqual([]);
   });
 
   it('is an expense that comes twice a day, as the user said of the last time', () => {

@@ -39,13 +39,13 @@ export const ROUND_SUM = 100_00;
 export const isToldFor = (told: Money, paid: Money): boolean =>
   Math.abs(told - paid) < 1_00 || (told % ROUND_SUM === 0 && isAboutSum(told, paid));
 
-/** Who owes as much pays round sums week by week. */
+/** Who owes as much pays round sums week by week, and rounds the last one up. */
 export const mayComeAgain = (
   db: Database,
   objectId: string,
   amount: Money,
   least: Money,
-): boolean => amount % ROUND_SUM === 0 && owedOn(db, objectId) + MONEY_TOLERANCE >= least;
+): boolean => amount % ROUND_SUM === 0 && !isWorthReminding(least - owedOn(db, objectId));
 
 /**
  * An operation that stands in the books already with the same day, object, sum and kind. What a customer has paid is

@@ -137,10 +137,22 @@ test('who also pays for material, or for a day that has yet to be booked, is dou
   expect(owed(20_000_00)).toBe(3_500_00);
   buy(cable, 100, 165_00);
   createManualWriteoff(db, {material_id: cable, qty: 100, object_id}, deps);
-  expect([20_000_00, 200_000_00].map(owed)).toEqual([null, 3_500_00]);
+  expect([20_000_00, 200_000_00].map(owed)).toEqual([null, 20_000_00]);
   const context = {kind: 'voice_output', object_id, ctx: {}} as const;
   enqueueJob(db, {payload_uri: null, context}, deps);
-  expect([200_000_00, 35_000_00].map(owed)).toEqual([null, 3_500_00]);
+  expect([190_000_00, 35_000_00].map(owed)).toEqual([null, 20_000_00]);
+});
+
+test('who pays the rest of the work and its parts, without a bill, has made no slip', () => {
+  const {db, deps, object, work, material, buy, payment} = openBilledBooks();
+  const [object_id, shower] = [object(), material()];
+  work(object_id, '2026-03-10', 1_200_00);
+  buy(shower, 1, 898_89);
+  createManualWriteoff(db, {material_id: shower, qty: 1, object_id}, deps);
+  payment(object_id, 1_100_00);
+  const op = {kind: 'in', category: 'customer_payment', op_date: '2026-03-12', object_id} as const;
+  const owed = [998_89, 1_040_00, 10_000_00].map(amount => owedInstead(db, {...op, amount}));
+  expect(owed).toEqual([null, null, 998_89]);
 });
 
 test('so is a digit too many in the sum of one of several bills, and the whole of one that is paid in part', () => {

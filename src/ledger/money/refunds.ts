@@ -6,7 +6,7 @@ import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, objects, outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
-import type {Money} from '#/domain';
+import type {BilledObjectFinance, Money} from '#/domain';
 import {
   dueTotal,
   formatDate,
@@ -20,10 +20,12 @@ import {
   MOST_BOUGHT,
   nameScore,
   objectFinanceBilled,
+  sentTotal,
+  wholeDue,
 } from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {billedReportsByObject, openBills, readReportsInForce} from '#/ledger/bills/billing';
-import {unbilledMaterial} from '#/ledger/bills/material-lines';
+import {addedByBills, unbilledMaterial} from '#/ledger/bills/material-lines';
 import {workAtRoomPrices} from '#/ledger/bills/room-prices';
 import {isOwnObject} from '#/ledger/crews/links';
 import {waitingDays} from '#/ledger/jobs/jobs';
@@ -144,10 +146,20 @@ export const wentOut = (db: Database, {object_id, amount, op_date}: CashInput): 
     ),
   );
 
+/** What the customer has to pay there in the end: a job without a bill has its material, too. */
+function wholeOf(
+  db: Database,
+  objectId: string,
+  {billedParts, unbilled: work, received}: BilledObjectFinance,
+): Money {
+  const added = addedByBills(db, objectId, readReportsInForce(db, [objectId]), work);
+  return wholeDue({sent: sentTotal(billedParts), work, added, received});
+}
+
 /** Less than nothing for what he has paid ahead. */
 export function owedOn(db: Database, objectId: string): Money {
-  const {billedParts, received} = getObjectFinance(db, objectId);
-  return kopecks(dueTotal(billedParts) - received);
+  const finance = getObjectFinance(db, objectId);
+  return kopecks(wholeOf(db, objectId, finance) - finance.received);
 }
 
 /** «Аванс за второй этаж» isn't measured by what is owed till then. */
@@ -174,22 +186,25 @@ export function owedInstead(
   const isOfSame = edited?.category === category && edited.object_id === object_id;
   const before = isOfSame ? edited.amount : 0;
   if (amount === before) return null;
-  const {billedParts, received, debt} = getObjectFinance(db, object_id);
-  const due = dueTotal(billedParts);
-  const owed = kopecks(due - received + before);
+  const finance = getObjectFinance(db, object_id);
+  const {billedParts, received, debt} = finance;
+  const whole = wholeOf(db, object_id, finance);
+  // Some pay for the work alone.
+  const [owed, ofWork] = [whole, dueTotal(billedParts)].map(due =>
+    kopecks(due - received + before),
+  ) as [Money, Money];
   // What his bills ask of him is the figure that he and the object's card know.
   const asked = debt > 0 ? kopecks(debt + before) : owed;
   const bills = openBills(db, [object_id]).get(object_id) ?? [];
-  const sums = [owed, asked, ...bills.map(({rest}) => rest)];
+  const sums = [owed, ofWork, asked, ...bills.map(({rest}) => rest)];
+  const isAllOwed = !isWorthReminding(Math.abs(amount - owed));
   const isMistyped =
     !sums.some(sum => Math.abs(sum - amount) < MONEY_TOLERANCE) &&
     (isSwapped(amount, sums) ||
-      sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount)) ||
+      (!isAllOwed && sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount))) ||
       bills.some(({total, rest}) => total === amount && isWorthReminding(total - rest - before)));
   const isAhead = isToldAsAdvance({note}) || waitingDays(db, object_id).length > 0;
-  const material = unbilledMaterial(db, object_id, readReportsInForce(db, [object_id]));
-  const isMore =
-    isMistyped || (!isAhead && amount > MOST_BOUGHT * (owed + material) && amount > due + material);
+  const isMore = isMistyped || (!isAhead && amount > MOST_BOUGHT * owed && amount > whole);
   // «Отдали тридцать» is said of thousands, and may be entered so.
   const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;
   return isSlip ? asked : null;
