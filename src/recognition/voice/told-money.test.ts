@@ -544,15 +544,22 @@ test('of a total that a customer has paid only what came since is to be entered'
       {kind: 'in', category: 'customer_payment', op_date: '2026-03-01', object_id: id, amount},
       deps,
     );
-  const told = answered({
-    paid: [{words: 'всего уже сто семь отдала', sum: 107_000_00, is_total: true}],
-  });
-  const left = () => toldMoney(db, told, 'paid', {day: DAY, objectId: id}, {}).map(({sum}) => sum);
+  const total = {words: 'всего уже сто семь отдала', sum: 107_000_00, is_total: true};
+  const left = (more: Partial<ToldSum> = {}, went = {}) => {
+    const told = answered({paid: [{...total, ...more}]});
+    return toldMoney(db, told, 'paid', {day: DAY, objectId: id}, went).map(({sum}) => sum);
+  };
   expect(left()).toEqual([107_000_00]);
   pay(67_000_00);
   expect(left()).toEqual([40_000_00]);
+  expect(left({is_expense: true})).toEqual([107_000_00]);
   pay(40_000_00);
   expect(left()).toEqual([]);
+  pay(456_00);
+  expect(left()).toEqual([]);
+  pay(9_544_00);
+  expect(left()).toEqual([-10_000_00]);
+  expect(left({}, {wentToEnter: {'paid 0': deps.now()}})).toEqual([]);
 });
 
 test.each<[string, Partial<ToldSum>, {is_correction?: boolean; was_qty?: number}]>([

@@ -190,18 +190,22 @@ export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money
   return bill && others.length === 0 ? bill.rest : null;
 }
 
-/** Of a total only the rest was paid anew. */
+/** Of a total that a customer has paid only the rest was paid anew; below zero, the books have more than he says. */
 function newlyPaid(db: Database, told: ToldSum, here: {id: string}) {
-  const site = told.is_total && told.sum ? siteOfMoney(db, 'paid', told, here) : null;
+  const {is_total, is_expense, sum} = told;
+  const site = is_total && !is_expense && sum ? siteOfMoney(db, 'paid', told, here) : null;
   const before = site && receivedByObject(db, [site.id]).get(site.id);
-  return before ? {...told, sum: Math.max(0, kopecks(told.sum! - before)), before} : told;
+  if (!before || !sum) return told;
+  const isRounded = sum < before && isAboutSum(sum, before);
+  return {...told, sum: isRounded ? 0 : kopecks(sum - before), before};
 }
 
-export type ToldForm = ToldMoney | 'payout' | 'returned' | 'corrected' | 'amended';
+export type ToldForm = ToldMoney | 'payout' | 'returned' | 'corrected' | 'amended' | 'surplus';
 
 /** In which it is entered, or put right. */
 export function formOf(entry: ToldEntry, told: ToldMoney): ToldForm {
-  const {is_return, was_sum, entered, corrects, crew} = entry;
+  const {is_return, was_sum, entered, corrects, crew, sum} = entry;
+  if (sum && sum < 0) return 'surplus';
   if (is_return) return 'returned';
   // Entered as a new one, it would stand there twice.
   if (told === 'bought' && was_sum && !entered && !corrects) return 'corrected';
@@ -325,6 +329,8 @@ export function toldMoney(
           ? isPurchaseCorrected(db, since)
           : hasCome(db, told, since, rest, others, crew)));
     if (isDone || (rest.before && sum === 0)) return [];
+    // Once he has looked at the payments, he has put them right or knows better.
+    if (sum !== null && sum < 0) return since ? [] : {...rest, sum, key};
     const same = isOfOld ? undefined : find({...rest, sum}, crew);
     const putRight = told === 'paid' && !same?.isSure ? asPutRight({...rest, sum}) : [];
     const before =

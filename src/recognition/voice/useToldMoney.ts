@@ -20,7 +20,7 @@ interface Form {
   title: string;
   correction: string;
   icon: IconName;
-  pathname: '/cash/new' | '/team/reports' | '/purchase/new' | '/stock-history';
+  pathname: '/cash/new' | '/team/reports' | '/purchase/new' | '/stock-history' | '/object/[id]';
 }
 
 const PURCHASE = {
@@ -52,6 +52,13 @@ const FORMS: Record<ToldForm, Form> = {
     advice: 'Вы поправляете закупку: откройте её и впишите верную цену.',
     title: 'Найти закупку',
     pathname: '/stock-history',
+  },
+  surplus: {
+    advice: 'Проверьте, нет ли лишнего платежа.',
+    title: 'Открыть объект',
+    correction: 'Исправить платёж',
+    icon: 'wallet',
+    pathname: '/object/[id]',
   },
 };
 
@@ -95,7 +102,9 @@ export function useToldMoney(
   }, [db, result, object, said, wentToEnter, paidLater]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
-  const textOf = ({words, entered, like, corrects, waiting, before, advice}: ToldEntry & Form) => {
+  const textOf = (entry: ToldEntry & Form) => {
+    const {words, sum, entered, like, corrects, waiting, before, advice} = entry;
+    if (before && sum! < 0) return `«${words}», а в учёте ${formatRub(before)}. ${advice}`;
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
     if (waiting && !like) return `«${words}»: это уже разобрано и ждёт проверки.`;
@@ -113,7 +122,8 @@ export function useToldMoney(
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
     const was = was_sum ? kopecksToInput(was_sum) : undefined;
     const right = corrects === like ? {objectId} : {amount, was};
-    const params = corrects ? {editId: corrects.id, ...right, note: words} : typed;
+    const toForm = corrects ? {editId: corrects.id, ...right, note: words} : typed;
+    const params = pathname === '/object/[id]' ? {id: objectId} : toForm;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
         onGo(key);
