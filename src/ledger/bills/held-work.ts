@@ -8,6 +8,7 @@ import type {LineFigures, Money, Period, Quantity, ReportLine} from '#/domain';
 import {
   asLeftOut,
   chargedOf,
+  chargesOfRoom,
   coveredByOwnLines,
   groupBy,
   isRoomPrice,
@@ -20,6 +21,7 @@ import {
   waitingWorks,
   workIn,
 } from '#/domain';
+import {pricesOfRooms} from './room-prices';
 import {linesAfter, linesInRooms} from './stored-lines';
 
 export type HeldLine = Pick<
@@ -196,7 +198,8 @@ function changesOfLeftOut(
   done: readonly RecordedWork[],
 ): {grown: Money; gone: Money}[] {
   const lines = linesInRooms(db, objectId, {id, ...period});
-  const isCovered = coveredByOwnLines(lines);
+  const isInSum = coveredByOwnLines(lines);
+  const prices = pricesOfRooms(db, objectId);
   const works = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
   const recorded = groupBy(
     done.map(work => ({...work, zone: listedRoom(lines, work.note)})),
@@ -206,7 +209,8 @@ function changesOfLeftOut(
   const leftOut = new Map<string, readonly ReportLine[]>(waitingWorks(works));
   for (const [work, [{zone}]] of recorded) {
     const own = held.get(work) ?? [];
-    if (isCovered({zone}) && own.every(line => line.qty_billed === 0)) leftOut.set(work, own);
+    const isCovered = isInSum({zone}) || chargesOfRoom(prices, {zone}).length > 0;
+    if (isCovered && own.every(line => line.qty_billed === 0)) leftOut.set(work, own);
   }
   if (leftOut.size === 0) return [];
   // A price for a room stays, however much was done there.

@@ -38,16 +38,17 @@ export function withOwnPrices<Bill extends {id: string}>(
   return bills.filter(bill => own.has(bill.id));
 }
 
+/** What the bills of the object charge for whole rooms. */
+export const pricesOfRooms = (db: Database, objectId: string): ReportLine[] =>
+  withOwnPrices(db, billsInForce(db, objectId))
+    .flatMap(bill => linesInRooms(db, objectId, bill))
+    .filter(isRoomPrice);
+
 /** The rooms of the object: of its work, the latest first, and those that were charged before any. */
-export function roomsOfObject(db: Database, objectId: string): string[] {
-  const charged = withOwnPrices(db, billsInForce(db, objectId)).flatMap(bill =>
-    linesInRooms(db, objectId, bill).filter(isRoomPrice),
-  );
-  return roomsOf(
-    [],
-    [...roomsOn(db, objectId).values(), ...charged.flatMap(({zone}) => zone ?? [])],
-  );
-}
+export const roomsOfObject = (db: Database, objectId: string): string[] => {
+  const charged = pricesOfRooms(db, objectId).flatMap(({zone}) => zone ?? []);
+  return roomsOf([], [...roomsOn(db, objectId).values(), ...charged]);
+};
 
 interface WantedWork {
   objectIds?: readonly string[] | undefined;

@@ -3,11 +3,19 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems} from '#/db/schema/ledger';
-import {coveredByOwnLines, formatPeriod, isWithin, isWorthReminding, listedRoom} from '#/domain';
+import {
+  chargesOfRoom,
+  coveredByOwnLines,
+  formatPeriod,
+  isWithin,
+  isWorthReminding,
+  listedRoom,
+} from '#/domain';
 import type {Purchase, PurchaseLine} from '#/ledger/buying/purchases';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
 import {hasAgreedTo, readReportsInForce} from './billing';
+import {pricesOfRooms} from './room-prices';
 import {storedLines} from './stored-lines';
 
 /** The report by which the customer was billed for that day. */
@@ -21,7 +29,7 @@ export function sentReportOf(
   return readReportsInForce(db, [objectId]).find(report => isWithin(day, report)) ?? null;
 }
 
-/** To be shown where work of that day is entered: no new version of the report will ask for it. */
+/** To be shown where work of that day is entered: a new version of the report may not ask for it. */
 export function agreedSumNote(
   db: Database,
   objectId: string,
@@ -29,9 +37,17 @@ export function agreedSumNote(
   note?: string,
 ): string | null {
   const report = sentReportOf(db, objectId, day);
-  const lines = storedLines(db, report?.id);
-  if (!report || !coveredByOwnLines(lines)({zone: listedRoom(lines, note)})) return null;
-  return `В отчёте за ${formatPeriod(report)} вместо работ стоит ваша сумма, и эта работа в неё войдёт. Если она сверх неё, потом включите её в том отчёте.`;
+  if (!report) return null;
+  const lines = storedLines(db, report.id);
+  const zone = listedRoom(lines, note);
+  const days = formatPeriod(report);
+  if (coveredByOwnLines(lines)({zone})) {
+    return `В отчёте за ${days} вместо работ стоит ваша сумма, и эта работа в неё войдёт. Если она сверх неё, потом включите её в том отчёте.`;
+  }
+  const [price] = chargesOfRoom(pricesOfRooms(db, objectId), {zone});
+  return price
+    ? `За всю комнату выставлено «${price.name}». Если эта работа сверх той цены, потом проверьте, включена ли она в отчёте за ${days}.`
+    : null;
 }
 
 /** Of a purchase, a report holds only what was used and billed. */

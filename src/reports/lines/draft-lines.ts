@@ -21,6 +21,7 @@ import {
   isUsedByWork,
   linesTakenOut,
   linesToStore,
+  listedRoom,
   markAdjusted,
   pairLines,
   placeKey,
@@ -35,6 +36,7 @@ import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
 import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
+import {pricesOfRooms} from '#/ledger/bills/room-prices';
 import {linesAfter, linesInRooms, linesStoredAt} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
 import {
@@ -47,7 +49,6 @@ import {
 } from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
-import {billsOfRooms} from './room-prices';
 import {roundedWithin} from './rounding';
 import {inWaitingRooms, usedByRecords, withoutLateMaterial} from './waiting-material';
 
@@ -257,9 +258,11 @@ function ofRecords(
   const before = edited(known);
   const isLeftOut = before.some(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
   const used = isSent && isLeftOut ? usedByRecords(db, objectId, period) : [];
-  const carried = isSent
+  const charged = isSent
     ? withoutLateMaterial(withoutCovered(laidOver, stored, before), before, used)
-    : withoutPriced(db, objectId, withoutCharged(db, objectId, period, laidOver, before), before);
+    : withoutCharged(db, objectId, period, laidOver, before);
+  const isInRooms = !isSent || listedRoom(stored) !== undefined;
+  const carried = isInRooms ? withoutPriced(db, objectId, charged, before) : charged;
   const includeMaterials = billsUsedMaterial(stored);
   return {
     lines: carried,
@@ -304,7 +307,7 @@ function withoutPriced(
   known: readonly ReportLine[],
 ): ReportLine[] {
   const places = new Set(known.map(placeKey));
-  const charges = [...known, ...billsOfRooms(db, objectId).flatMap(bill => bill.lines)];
+  const charges = [...known, ...pricesOfRooms(db, objectId)];
   const isPriced = (line: ReportLine) =>
     line.kind === 'work' && !places.has(placeKey(line)) && chargesOfRoom(charges, line).length > 0;
   return lines.map(line => (isPriced(line) ? markAdjusted({...line, qty_billed: 0}) : line));

@@ -3,15 +3,16 @@ import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, reportTotals, roomsOf} from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
+import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
-import {createReport} from '#/reports/records/records';
+import {createReport, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
-import {changedReports} from './report-changes';
+import {changedReports, linesAnew} from './report-changes';
 import {billsOfRooms, chargedTwice} from './room-prices';
 import {usedByRecords, waitingMaterial} from './waiting-material';
 
@@ -215,4 +216,25 @@ test('work that a bill left out for the price of its room is no forgotten line o
   work(priced('Штукатурка', 600_00, 'м²'), 10, THIRD.from, {note: 'Спальня'});
   send(THIRD, [...startLines(db, site, THIRD), extraLine('Выезд', 'усл', 1, 1_500_00)]);
   expect(waits()).toMatchObject({perhaps, atRoomPrices: 6_000_00});
+});
+
+test('work at the price of its room asks for no new version of the bill of its day', () => {
+  const {db, deps, site, first, charge, priced, work} = openPricedBedroom();
+  charge();
+  const priming = priced('Грунтовка', 100_00, 'м²');
+  expect(agreedSumNote(db, site, FIRST.from, 'Зал')).toBeNull();
+  expect(agreedSumNote(db, site, FIRST.from, 'Спальня')).toContain('«Спальня под ключ»');
+  work(priming, 10, FIRST.from, {note: 'Спальня'});
+  expect(changedReports(db, site)).toEqual([]);
+  expect(getObjectFinance(db, site).unbilled).toBe(0);
+  work(priming, 10, FIRST.from, {note: 'Зал'});
+  expect(changedReports(db, site)).toMatchObject([{id: first, now: 21_500_00}]);
+  expect(getObjectFinance(db, site).unbilled).toBe(1_000_00);
+  // Both were done beyond that price.
+  const lines = linesAnew(db, liveReport(db, first)).map(line =>
+    line.name === 'Грунтовка' ? markAdjusted({...line, qty_billed: 10}) : line,
+  );
+  sendReport(db, first, {period: FIRST, lines, format: 'pdf'}, deps);
+  expect(changedReports(db, site)).toEqual([]);
+  expect(liveReport(db, first).total_billed).toBe(22_500_00);
 });
