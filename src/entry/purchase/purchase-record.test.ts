@@ -161,6 +161,19 @@ test('closes what was told of it, but leaves alone what he enters it from', () =
   expect(listTrash(db, deps)).toHaveLength(1);
 });
 
+test('closes one of two alike purchases that were told', () => {
+  const {open, save, db, deps, object, material} = openForm();
+  const [house, cable] = [object(), material()];
+  const context = {kind: 'voice_receipt', object_id: house, ctx: {today: TODAY}} as const;
+  const coil = receiptItem({name: 'Кабель', material_match: cable, qty: 50, price: 10_00});
+  const told = {...RECEIPT, doc_date: TODAY, items: [coil], total: 500_00};
+  for (const _ of 'ab') addReadJob(db, {created_at: deps.now()}, context, told, deps);
+  const opened = open({objectId: house});
+  opened.start.lines = [{...opened.start.lines[0]!, material_id: cable, qty: '50'}];
+  save(opened);
+  expect(listJobs(db, ['done'])).toHaveLength(1);
+});
+
 describe('the buy list', () => {
   it('takes over what the customer brings, and ticks it off', () => {
     const {open, save, db, deps, object, material, at} = openForm();

@@ -161,13 +161,15 @@ function closeTold(
   // Another brand was bought than he had the card of.
   const isOf = ({name, material_match}: ReceiptItem, line: PurchaseLine) =>
     (material_match && material_match === line.material_id) || namesThing(name, printed(line));
+  // Who told of two coils, one by one, has yet to book the other.
+  let left = items;
   const isBooked = (opened: OpenedReceipt) => {
     const {day, objectId, isReturn, result} = opened;
     const {total, items: told} = result;
     const isOther = day !== doc_date || objectId !== object_id;
     // What it changes in another purchase is yet to be put right there.
     if (isOther || isReturn || told.some(one => one.is_correction)) return false;
-    const lines = told.map(one => items.filter(line => isOf(one, line)));
+    const lines = told.map(one => left.filter(line => isOf(one, line)));
     if (told.length === 0 || lines.some(({length}) => length === 0)) return false;
     const sum = total ?? sumKopecks(told.map(({amount}) => amount));
     if (sum) return isAboutSame(sum, amountOf([...new Set(lines.flat())]));
@@ -181,7 +183,9 @@ function closeTold(
   for (const job of listJobs(tx, ['done'])) {
     const isBefore = from ? job.id !== from.id && job.created_at <= from.created_at : true;
     const told = isBefore && job.kind === 'voice_receipt' && openJobReceipt(job);
-    if (told && isBooked(told)) discardJob(tx, job.id, deps);
+    if (!told || !isBooked(told)) continue;
+    left = left.filter(line => !told.result.items.some(one => isOf(one, line)));
+    discardJob(tx, job.id, deps);
   }
 }
 
