@@ -297,6 +297,17 @@ test('what was bought for an object is told with its work', () => {
   ]);
 });
 
+test.each([
+  ['today', {}, [0, 1]],
+  ['on the day that he names', {day: THURSDAY}, [1, 0]],
+])('what was bought %s is told with the work of that day', (_, on, counts) => {
+  const books = openToldDays();
+  const works: Told = [[books.socket, 1, {work_date: THURSDAY}], [books.socket, 2]]; // prettier-ignore
+  const bought = [{words: 'взял подрозетники', sum: 1000_00, ...on}];
+  const all = days(books, books.dictate(NOW, works, [], {bought})());
+  expect(all.map(({result}) => result.bought?.length)).toEqual(counts);
+});
+
 test('money that was told alone, of an object that nobody knows, is asked about', () => {
   const {dictate} = openToldDays();
   const told = {site: 'на Вишнёвой у Тамары', paid: [{words: 'Тамара дала пять', sum: 5000_00}]};

@@ -220,12 +220,14 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       const worked = parts.find(({items}) => items.length > 0) ?? first;
       return (places.includes(named) ? named.id : worked.object_id) === place ? text : [];
     });
-  // Each sum stands with what was done on its object.
+  // Each sum stands with what was done on its object, and what was bought with the work of its day, which uses it.
   const sums = (['paid', 'bought'] as const).flatMap(what =>
     (told[what] ?? []).map(one => {
       const site = siteOfMoney(db, what, one, {id: first.object_id});
-      const part = parts.find(({object_id}) => object_id === site?.id) ?? first;
-      return {what, one, part};
+      const there = parts.filter(({object_id}) => object_id === site?.id);
+      const day = namedDay(one.day ?? told.work_date, saidOn);
+      const ofDay = there.find(({work_date}) => namedDay(work_date, saidOn) === day);
+      return {what, one, part: (what === 'bought' && ofDay) || there[0] || first};
     }),
   );
   const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
