@@ -50,12 +50,15 @@ test('parts that came after the bill of their work are asked about, until the wo
   const day = '2026-03-09';
   const input = {object_id: house, work_date: day, items, writeoffs: []};
   const id = createOutput(db, input, deps);
-  const without = () => billedWithoutParts(db, house, day);
+  const without = (bought = day) => billedWithoutParts(db, house, bought);
   const socket = material({name: 'Розетка белая', unit: 'шт'});
   buy(socket, 5, 230_00, house);
   expect(without()).toBeNull();
   report(house, [day, day], {sent_at: deps.now()});
-  expect(without()).toMatchObject({id, parts: [{id: socket, qty: 5}]});
+  for (const bought of ['2026-03-07', day, '2026-03-12']) {
+    expect(without(bought)).toMatchObject({id, parts: [{id: socket, qty: 5}]});
+  }
+  expect(without('2026-04-09')).toBeNull();
   updateOutput(db, id, {...input, writeoffs: [{material_id: socket, qty: 5}]}, deps);
   expect(without()).toBeNull();
 });

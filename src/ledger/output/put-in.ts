@@ -1,8 +1,9 @@
 import {and, between, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
-import {groupBy, totalQty} from '#/domain';
-import {sentReportOf} from '#/ledger/bills/sent-report-warning';
+import {dayFrom, groupBy, totalQty} from '#/domain';
+import {billsInForce} from '#/ledger/bills/billing';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
 import type {WorkVolume} from './norm-material';
@@ -39,10 +40,16 @@ export function partsToTake(
   });
 }
 
-/** A work without its parts on a day that is billed: no draft of a bill asks after them any more. */
+/** Parts are bought some days before their work, and a receipt is often entered by the day of its entry. */
+const DAYS_AROUND = 7;
+
+/** A work without its parts in a bill of about that day: no draft of another one asks after them any more. */
 export function billedWithoutParts(db: Database, objectId: string, day: string) {
-  const bill = sentReportOf(db, objectId, day);
-  if (!bill) return null;
+  const [from, to] = [dayFrom(day, -DAYS_AROUND), dayFrom(day, DAYS_AROUND)];
+  const bill = billsInForce(db, objectId)
+    .filter(sent => sent.from <= to && sent.to >= from)
+    .at(-1);
+  if (!bill || isBrigadeObject(db, objectId)) return null;
   const isBilled = between(outputs.work_date, bill.from, bill.to);
   const works = db
     .select({id: outputs.id})
