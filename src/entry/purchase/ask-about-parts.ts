@@ -1,34 +1,45 @@
 import {router} from 'expo-router';
 import type {Database} from '#/db/database';
-import {formatPeriod, qtyWithUnit} from '#/domain';
+import {formatPeriod, totalQty} from '#/domain';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
+import type {WithoutParts} from '#/ledger/output/put-in';
 import {billedWithoutParts} from '#/ledger/output/put-in';
 import {listMaterials} from '#/ledger/stock/materials';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {appAlert} from '#/ui/dialogs/app-alert';
 
 /** Sockets are put in first and entered by their receipt, which may come after the bill. */
-export function askAboutParts(
+export function lackingParts(
   db: Database,
   {doc_date, object_id, items, is_customer_supplied}: PurchaseInput,
-): void {
-  if (!object_id || is_customer_supplied) return;
-  const without = billedWithoutParts(db, object_id, doc_date);
+): WithoutParts | undefined {
+  if (is_customer_supplied) return undefined;
+  const linesOf = ({id, name}: {id: string; name: string}) =>
+    items.filter(line => line.material_id === id || line.new_material?.name === name);
+  const bought = listMaterials(db).filter(card => linesOf(card).length > 0);
+  const ids = bought.map(({id}) => id);
+  const found = billedWithoutParts(db, doc_date, ids, object_id ? [object_id] : undefined);
+  // For the warehouse he buys any day: only just as many tell whose they are.
+  const isJustAsMany = ({parts}: WithoutParts) =>
+    parts.every(part => part.qty === totalQty(linesOf(part)));
+  return found.find(one => object_id || isJustAsMany(one));
+}
+
+export function askAboutParts(db: Database, input: PurchaseInput): void {
+  const without = lackingParts(db, input);
   if (!without) return;
-  const names = items.map(({new_material: card, material_id}) => card?.name ?? material_id);
-  const cards = listMaterials(db).filter(
-    ({id, name}) => names.includes(id) || names.includes(name),
-  );
-  const parts = without.parts.filter(({id}) => cards.some(card => card.id === id));
-  if (parts.length === 0) return;
-  const named = parts.map(({name, qty, unit}) => `«${name}», ${qtyWithUnit(qty, unit)}`).join('; ');
+  const {bill, parts, records} = without;
+  const names = parts.map(({name}) => `«${name}»`).join(', ');
+  const place = placeName(objectNames(db), bill.objectId);
+  const where = records.length > 1 ? 'в каждую выработку' : 'в выработку';
   appAlert(
     'Уже поставлено?',
-    `В отчёте за ${formatPeriod(without.bill)} есть работа, а материала к ней нет: ${named}. Если он в ней израсходован, допишите его в выработку, иначе заказчик за него не заплатит.`,
+    `«${place}»: в отчёте за ${formatPeriod(bill)} есть работа, а материала к ней нет: ${names}. Если он в ней израсходован, допишите его ${where}, иначе заказчик за него не заплатит.`,
     [
       {text: 'Ещё нет', style: 'cancel'},
       {
         text: 'Открыть выработку',
-        onPress: () => router.push({pathname: '/output/new', params: {editId: without.id}}),
+        onPress: () => router.push({pathname: '/output/new', params: {editId: records[0]}}),
       },
     ],
   );

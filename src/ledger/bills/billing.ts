@@ -86,6 +86,7 @@ export function liveObjectIds(db: Database): string[] {
 
 /** The reports that count towards revenue, of these objects or of all live ones: the latest of each first. */
 export function readReportsInForce(db: Database, objectIds?: readonly string[]): CountedReport[] {
+  if (objectIds?.length === 0) return [];
   const counted = countedReportsByObject(db, objectIds);
   return (objectIds ?? liveObjectIds(db)).flatMap(id => reportsInForce(counted.get(id) ?? []));
 }

@@ -45,20 +45,41 @@ test('what two works put in is offered at once', () => {
 test('parts that came after the bill of their work are asked about, until the work has them', () => {
   const {db, deps, object, material, buy, report} = openBilledBooks();
   const house = object();
-  const price = {name: 'Установка розетки', unit: 'шт', price: 350_00} as const;
-  const items = [{object_work_id: addObjectWork(db, house, price, deps), qty: 5}];
   const day = '2026-03-09';
-  const input = {object_id: house, work_date: day, items, writeoffs: []};
-  const id = createOutput(db, input, deps);
-  const without = (bought = day) => billedWithoutParts(db, house, bought);
-  const socket = material({name: 'Розетка белая', unit: 'шт'});
+  const [socket, lamp, spare] = ['Розетка белая', 'Светильник', 'Автомат модульный'].map(name =>
+    material({name, unit: 'шт'}),
+  ) as [string, string, string];
+  const install = (name: string, qty: number) => {
+    const work = addObjectWork(db, house, {name, unit: 'шт', price: 350_00}, deps);
+    const items = [{object_work_id: work, qty}];
+    const input = {object_id: house, work_date: day, items, writeoffs: []};
+    return {input, id: createOutput(db, input, deps)};
+  };
+  install('Установка автомата', 2);
+  const [sockets, lamps] = [install('Установка розетки', 5), install('Монтаж светильника', 3)];
+  const without = (bought = day) => billedWithoutParts(db, bought, [socket, lamp], [house]);
   buy(socket, 5, 230_00, house);
-  expect(without()).toBeNull();
+  buy(lamp, 3, 650_00);
+  buy(spare, 6, 300_00);
+  expect(without()).toEqual([]);
   report(house, [day, day], {sent_at: deps.now()});
   for (const bought of ['2026-03-07', day, '2026-03-12']) {
-    expect(without(bought)).toMatchObject({id, parts: [{id: socket, qty: 5}]});
+    expect(without(bought)).toMatchObject([
+      {
+        records: [sockets.id, lamps.id],
+        parts: [
+          {id: socket, qty: 5},
+          {id: lamp, qty: 3},
+        ],
+      },
+    ]);
   }
-  expect(without('2026-04-09')).toBeNull();
-  updateOutput(db, id, {...input, writeoffs: [{material_id: socket, qty: 5}]}, deps);
-  expect(without()).toBeNull();
+  expect(without('2026-04-09')).toEqual([]);
+  for (const [{id, input}, material_id, qty] of [
+    [sockets, socket, 5],
+    [lamps, lamp, 3],
+  ] as const) {
+    updateOutput(db, id, {...input, writeoffs: [{material_id, qty}]}, deps);
+  }
+  expect(without()).toEqual([]);
 });

@@ -1,8 +1,11 @@
 import {and, between, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import type {Quantity} from '#/domain';
 import {dayFrom, groupBy, totalQty} from '#/domain';
-import {billsInForce} from '#/ledger/bills/billing';
+import type {CountedReport} from '#/ledger/bills/billing';
+import {readReportsInForce} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
@@ -43,28 +46,45 @@ export function partsToTake(
 /** Parts are bought some days before their work, and a receipt is often entered by the day of its entry. */
 const DAYS_AROUND = 7;
 
-/** A work without its parts in a bill of about that day: no draft of another one asks after them any more. */
-export function billedWithoutParts(db: Database, objectId: string, day: string) {
+export interface WithoutParts {
+  bill: CountedReport;
+  /** The records of work that lack some of them. */
+  records: readonly string[];
+  parts: readonly {id: string; name: string; qty: Quantity}[];
+}
+
+/**
+ * Which of these materials the works of a bill of about that day have put in, though none is written off there: no
+ * draft of another bill asks after them any more.
+ */
+export function billedWithoutParts(
+  db: Database,
+  day: string,
+  bought: readonly string[],
+  objectIds?: readonly string[],
+): WithoutParts[] {
   const [from, to] = [dayFrom(day, -DAYS_AROUND), dayFrom(day, DAYS_AROUND)];
-  const bill = billsInForce(db, objectId)
-    .filter(sent => sent.from <= to && sent.to >= from)
-    .at(-1);
-  if (!bill || isBrigadeObject(db, objectId)) return null;
-  const isBilled = between(outputs.work_date, bill.from, bill.to);
-  const works = db
-    .select({id: outputs.id})
-    .from(outputs)
-    .where(and(eq(outputs.object_id, objectId), isBilled, isNull(outputs.deleted_at)))
-    .all();
-  for (const {id} of works) {
-    const {items, writeoffs} = getOutputForEdit(db, id)!;
-    const putIn = putInBy(
-      db,
-      objectId,
-      items.map(line => line.object_work_id),
-    );
-    const parts = partsToTake(putIn, items, writeoffs);
-    if (parts.length > 0) return {id, bill, parts};
-  }
-  return null;
+  const around = readReportsInForce(db, objectIds).filter(
+    bill => bill.from <= to && bill.to >= from && !isBrigadeObject(db, bill.objectId),
+  );
+  return around.flatMap(bill => {
+    const isBilled = between(outputs.work_date, bill.from, bill.to);
+    const lacking = db
+      .select({id: outputs.id})
+      .from(outputs)
+      .where(and(eq(outputs.object_id, bill.objectId), isBilled, isNull(outputs.deleted_at)))
+      .orderBy(outputs.work_date, storageOrder(outputs))
+      .all()
+      .flatMap(({id}) => {
+        const {items, writeoffs} = getOutputForEdit(db, id)!;
+        const workIds = items.map(line => line.object_work_id);
+        const parts = partsToTake(putInBy(db, bill.objectId, workIds), items, writeoffs);
+        return parts.filter(part => bought.includes(part.id)).map(part => ({...part, record: id}));
+      });
+    if (lacking.length === 0) return [];
+    const parts = Array.from(groupBy(lacking, ({id}) => id).values(), same => {
+      return {...same[0], qty: totalQty(same)};
+    });
+    return {bill, parts, records: [...new Set(lacking.map(({record}) => record))]};
+  });
 }
