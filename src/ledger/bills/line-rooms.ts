@@ -30,6 +30,9 @@ export function lineId(
   return `${beginning.slice(0, 8)}-${beginning.slice(8)}${id.slice(VERSION_AT)}`;
 }
 
+export const tellsRoom = (lineId: string, reportId: string, zone: string): boolean =>
+  markIn(lineId) === markOf(reportId, zone);
+
 /** Finds the room that the id of a line tells, among all in which the object ever had work. */
 export function zonesByIds(db: Database, {id, object_id}: {id: string; object_id: string}) {
   const notes = db

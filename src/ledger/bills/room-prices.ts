@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
 import {outputs} from '#/db/schema/ledger';
-import {reportLines} from '#/db/schema/records';
+import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   chargesOfRoom,
@@ -13,29 +13,55 @@ import {
   isRoomPrice,
   isWithin,
   roomKey,
+  roomNamed,
   roomsOf,
 } from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
 import {roomsOn} from '#/ledger/output/same-room';
 import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
+import {tellsRoom} from './line-rooms';
 import {linesInRooms} from './stored-lines';
 
-/** Few bills have lines that may be prices for rooms, as no discount and no delivery is: the others need not be read. */
+/** Few bills have lines that may be prices for rooms, as «Вынос мусора» is none: the others need not be read. */
 export function withOwnPrices<Bill extends {id: string}>(
   db: Database,
   bills: readonly Bill[],
 ): Bill[] {
-  const {report_id: id, kind, name, qty_billed, price_billed, deleted_at} = reportLines;
+  const {id, report_id: bill, kind, name, zone, qty_billed, price_billed, deleted_at} = reportLines;
   const ids = bills.map(bill => bill.id);
   const isCharge = and(eq(kind, 'extra'), sql`${qty_billed} * ${price_billed} > 0`);
-  const found = db
-    .selectDistinct({id, name})
+  const charges = db
+    .select({id, bill, name, zone, object: reports.object_id})
     .from(reportLines)
-    .where(and(isOneOf(id, ids), isCharge, isNull(deleted_at)))
-    .all();
-  const own = new Set(found.flatMap(line => (isDelivery(line.name) ? [] : line.id)));
+    .innerJoin(reports, eq(reports.id, bill))
+    .where(and(isOneOf(bill, ids), isCharge, isNull(deleted_at)))
+    .all()
+    .filter(line => !isDelivery(line.name));
+  const roomless = charges.filter(line => !line.zone);
+  const rooms = roomsEver(db, [...new Set(roomless.map(({object}) => object))]);
+  const isOfRoom = (line: (typeof charges)[number]) =>
+    line.zone !== null ||
+    rooms
+      .get(line.object)
+      ?.some(({room}) => tellsRoom(line.id, line.bill, room) || roomNamed(line.name, [room]));
+  const own = new Set(charges.filter(isOfRoom).map(line => line.bill));
   return bills.filter(bill => own.has(bill.id));
+}
+
+/** Also those whose work was corrected or deleted since, by object. */
+function roomsEver(db: Database, objectIds: readonly string[]) {
+  const {object_id: object, note} = outputs;
+  const worked = db
+    .selectDistinct({object, note})
+    .from(outputs)
+    .where(and(isOneOf(object, objectIds), isNotNull(note)))
+    .all()
+    .flatMap(({object, note}) => {
+      const room = customerZone(note);
+      return room ? {object, room} : [];
+    });
+  return groupBy(worked, ({object}) => object);
 }
 
 /** What the bills of the object charge for whole rooms. */

@@ -117,6 +117,13 @@ test('the work of a room that was billed before its price was agreed is named be
   ]);
 });
 
+test('a bill whose own lines name no room is not read for prices of rooms', () => {
+  const {charge, others} = openPricedBedroom();
+  const names = ['Вынос мусора', 'Выезд в субботу'];
+  charge(names.map(name => extraLine(name, 'усл', 1, 2_000_00)));
+  expect(others()).toEqual([]);
+});
+
 test('the material of a room with a price can be taken out where nothing else was worked on', () => {
   const {db, site, charge, others, priced, work, paint} = openPricedBedroom();
   charge();
