@@ -77,6 +77,11 @@ test('later work at the price of its room takes nothing off what was paid ahead'
   work(site, '2026-03-11', 5_000_00, {note: 'Спальня'});
   const op = {...EXPENSE, object_id: site, amount: 17_900_00};
   expect(refundsAmong(db, [op])).toEqual([op]);
+  // Nor once the bill of its day has left it out.
+  const done = {kind: 'work', name: 'Откосы', zone: 'Спальня', qty_billed: 0} as const;
+  const later = {total_billed: 0, sent_at: '2026-03-14T16:00:00.000Z'};
+  report(site, ['2026-03-11', '2026-03-14'], later, [{...done, qty: 1, price: 5_000_00}]);
+  expect(refundsAmong(db, [op])).toEqual([op]);
 });
 
 test('a deposit that comes back is known by what was paid for it', () => {

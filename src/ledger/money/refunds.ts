@@ -16,6 +16,7 @@ import {
   isWorthReminding,
   kopecks,
   localDay,
+  mapById,
   MONEY_TOLERANCE,
   MOST_BOUGHT,
   nameScore,
@@ -58,12 +59,15 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
     payment => payment.object_id!,
   );
   const reports = billedReportsByObject(db, objectIds);
-  const priced = workAtRoomPrices(db, readReportsInForce(db, objectIds), {objectIds});
-  const pricedIn = new Map(priced.map(({id, reportId}) => [id, reportId]));
+  const inForce = readReportsInForce(db, objectIds);
+  const priced = mapById(workAtRoomPrices(db, inForce, {objectIds, isAll: true}));
   return (objectId: string, day: string): {received: Money; owed: Money} => {
     const paid = (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day);
     const sent = (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day);
-    const isPriced = (output: string) => sent.some(({id}) => id === pricedIn.get(output));
+    const isSent = (bill?: string) => sent.some(({id}) => id === bill);
+    // The bill that has left it out holds it from then on.
+    const isPriced = (output: string) =>
+      isSent(priced.get(output)?.reportId) && !isSent(priced.get(output)?.passedBy);
     const {billedParts, received} = objectFinanceBilled(
       (work.get(objectId) ?? []).filter(({id, date}) => date <= day && !isPriced(id)),
       sent,
