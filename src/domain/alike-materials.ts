@@ -13,11 +13,19 @@ const COLOUR =
 const WIRE = /^провод$/;
 /** What a shop prints, or people say, by the name that both share. */
 const CALLED_ALSO: readonly (readonly [RegExp, string])[] = [
+  // «Выкл.авт.» is two words.
+  [/\.(?=\p{L})/gu, '. '],
   // All of it is «ГКЛ»; within a name, the maker's may also stand for his plaster.
   [/^гипрок\p{L}*|гипсокартон\p{L}*/giu, 'ГКЛ'],
   [/полипропилен\p{L}*/iu, 'ППР'],
   [/(?<!\p{L})силикон(?!\p{L})/iu, 'герметик силиконовый'],
   [/выкл\p{L}*\.? авт\p{L}*\.?|авт\p{L}*\.? выкл\p{L}*\.?/iu, 'автомат'],
+  // Also printed as a breaker, with «АВДТ» behind its maker.
+  [
+    /автомат(?: диф\p{L}*\.?(?: тока)?|(?=.*АВДТ))|диф\p{L}*\.? автомат\p{L}*|АВДТ/giu,
+    'дифавтомат',
+  ],
+  [/выкл\p{L}*\.? диф\p{L}*\.?(?: тока)?|ВДТ/giu, 'УЗО'],
   // By whatever standard it is made, it is the same cable.
   [/(?<!\p{L})(?:гост|ту)(?!\p{L})/giu, ''],
   [/труба гофр\p{L}*\.?|гофр\p{L}*\.? труба/iu, 'гофротруба'],
