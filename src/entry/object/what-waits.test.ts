@@ -50,7 +50,6 @@ test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
     const text = unbilledText({
       work,
       perhaps: 0,
-      atRoomPrices: 0,
       material,
       due: work + material,
       received: 0,

@@ -62,7 +62,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...paidUnbilled(objectId, never),
     ...paidBeyond(objectId, never),
     ...perhapsToBill(objectId, never),
-    ...perhapsBeyondPrice(db, objectId, never),
+    ...perhapsBeyondPrice(db, objectId),
     ...perhapsForgiven(db, objectId, never),
     ...unposted(drafts.filter(({left}) => !left)),
     ...drafts.flatMap(({left}) => (left ? {text: `${left}.`, way: JOBS} : [])),
@@ -186,15 +186,10 @@ function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {
   return [{text, way: reportsWay(objectId)}];
 }
 
-/** No bill asks for it, but some may have been done beyond the price. */
-function perhapsBeyondPrice(
-  db: Database,
-  objectId: string,
-  {atRoomPrices}: NeverBilled,
-): Waiting[] {
+/** Some may have been done beyond the price. Where a bill has passed over its days, the draft of that one has asked. */
+function perhapsBeyondPrice(db: Database, objectId: string): Waiting[] {
   const bills = readReportsInForce(db, [objectId]);
-  const unbilled = workAtRoomPrices(db, bills, {}).map(done => done.work);
-  const work = sumKopecks([atRoomPrices, ...unbilled]);
+  const work = sumKopecks(workAtRoomPrices(db, bills, {}).map(done => done.work));
   if (work === 0) return [];
   const text = `В комнатах, выставленных одной ценой, потом сделано работ на ${formatRub(work)}. Если что-то из них сверх цены, включите это в новый отчёт.`;
   return [{text, way: reportsWay(objectId)}];

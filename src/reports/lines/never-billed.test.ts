@@ -47,7 +47,6 @@ it('is the work and the material since the last report, and work that was taken 
     ...{
       work: 0,
       perhaps: 700_00,
-      atRoomPrices: 0,
       material: 150_00,
       due: 150_00,
       received: 0,
@@ -86,7 +85,6 @@ it('is the work and the material since the last report, and work that was taken 
     ...{
       work: 0,
       perhaps: 0,
-      atRoomPrices: 0,
       material: 250_00,
       due: 1_950_00,
       received: 0,

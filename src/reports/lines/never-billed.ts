@@ -39,8 +39,6 @@ export interface NeverBilled {
   work: Money;
   /** What was taken out of bills: the customer has refused it, a charge stands for it, or it was forgotten. */
   perhaps: Money;
-  /** Work that was left out since the price of its room was billed before: some may be beyond that. */
-  atRoomPrices: Money;
   /** As reports made today would charge it. */
   material: Money;
   /** What the customer owes in the end: the bills that he was sent, and what he was never billed. */
@@ -129,7 +127,7 @@ export function moreUntil(db: Database, objectId: string, day: string, now: Date
 }
 
 const NOTHING: NeverBilled = {
-  ...{work: 0, perhaps: 0, atRoomPrices: 0, material: 0, due: 0, received: 0},
+  ...{work: 0, perhaps: 0, material: 0, due: 0, received: 0},
   ...{versions: [], takenOut: [], changes: [], next: null, ahead: null},
 };
 
@@ -170,9 +168,6 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   return {
     work,
     perhaps: leftOutSum(leftOut.filter(({isAtRoomPrice}) => !isAtRoomPrice)),
-    atRoomPrices: leftOutSum(
-      leftOut.filter(({isAtRoomPrice, line}) => isAtRoomPrice && line.kind === 'work'),
-    ),
     material,
     due: kopecks(whole - sumKopecks(inSent.map(report => report.setOff))),
     received,

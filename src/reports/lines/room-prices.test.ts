@@ -222,7 +222,7 @@ test('work that a bill left out for the price of its room is no forgotten line o
   const {perhaps} = waits();
   work(priced('Штукатурка', 600_00, 'м²'), 10, THIRD.from, {note: 'Спальня'});
   send(THIRD, [...startLines(db, site, THIRD), extraLine('Выезд', 'усл', 1, 1_500_00)]);
-  expect(waits()).toMatchObject({perhaps, atRoomPrices: 6_000_00});
+  expect(waits()).toMatchObject({perhaps});
 });
 
 test('work at the price of its room asks for no new version of the bill of its day', () => {
