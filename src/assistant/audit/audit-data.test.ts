@@ -2,6 +2,7 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {objects, purchases, writeoffs} from '#/db/schema/ledger';
 import {setSetting} from '#/db/settings';
+import {qtyWithUnit} from '#/domain';
 import {
   deletePurchase,
   getPurchaseForEdit,
@@ -278,6 +279,8 @@ describe('what the audit looks over', () => {
     ['a part of it at the usual price', 'м²', 4, 300_00, [290_00], 0],
     ['a part that no packs make', 'м²', 4.2, 300_00, [], 0],
     ['pieces', 'шт', 4, 300_00, [], 0],
+    ['packs for many times as many pieces', 'шт', 2, 350_00, [], 1],
+    ['two pieces more at their usual price', 'шт', 2, 350_00, [340_00], 0],
   ])('asks about a late receipt of %s', (_, unit, qty, price, before, asked) => {
     const {db, deps, object, material, buy} = openWorkBooks();
     const paper = material({name: 'Обои флизелиновые', unit});
@@ -288,7 +291,9 @@ describe('what the audit looks over', () => {
       items: [{material_id: paper, qty, price}],
     });
     expect(slips).toHaveLength(asked);
-    if (asked > 0) expect(slips[0]).toMatch(/куплено 4\sм², а сверх остатка уже списано 22\sм²/);
+    const [bought, used] = [qty, 22].map(some => qtyWithUnit(some, unit));
+    const said = `куплено ${bought}, а сверх остатка уже списано ${used}`;
+    if (asked > 0) expect(slips[0]).toContain(said);
   });
 
   it('knows which recorded work without write-offs has live norms', () => {

@@ -24,16 +24,19 @@ type Card = Pick<Material, 'id' | 'name' | 'unit'>;
 /** A pack of tiles holds little more than a square metre, but more than is cut away. */
 const LEAST_TILES = 1.15;
 const LEAST_IN_PACK = 2;
+/** Of sockets, the receipt of a few often comes first; dowels come by the hundred. */
+const LEAST_PIECES = 10;
 
-/** Whether a purchase may have counted rolls or packs as their measure: much more was `used` than it brings. */
+/** Whether a purchase may have counted rolls or packs as what they hold: much more was `used` than it brings. */
 export function mayBeRolls(
   {name, unit}: Pick<Card, 'name' | 'unit'>,
   bought: Quantity,
   used: Quantity,
 ): boolean {
-  const least = countsAs('м²', unit) ? LEAST_TILES : LEAST_IN_PACK;
-  const isCounted = isMeasure(unit) && packSize(name, unit) === null && Number.isInteger(bought);
-  return isCounted && used > bought * least;
+  const isPiece = countsAs('шт', unit);
+  const least = isPiece ? LEAST_PIECES : countsAs('м²', unit) ? LEAST_TILES : LEAST_IN_PACK;
+  const isHeld = (isPiece || isMeasure(unit)) && packSize(name, unit) === null;
+  return isHeld && Number.isInteger(bought) && used > bought * least;
 }
 
 /** What was read has the units of its paper, and whoever has corrected a quantity knows what it counts. */

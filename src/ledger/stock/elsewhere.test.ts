@@ -388,6 +388,18 @@ test('a shortage names the customer’s bags that were typed as kilos, though th
   expect(said()).not.toContain('Если это');
 });
 
+test.each([
+  [20, false],
+  [120, true],
+])('two pieces may be packs where %d are to be used: %s', (qty, isAsked) => {
+  const {db, material, object, buy} = openBooks();
+  const dowel = material({name: 'Дюбель-хомут', unit: 'шт'});
+  buy(dowel, 2, 350_00);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const [issue] = issuesOnObject(db, object(), cards, [{material_id: dowel, qty}]);
+  expect(issue?.text.includes('упаковки, впишите в закупку')).toBe(isAsked);
+});
+
 test('a purchase that was counted from its packs, or read with its units, is not taken for rolls', () => {
   const {db, deps, material, object, buy} = openBooks();
   const site = object();
