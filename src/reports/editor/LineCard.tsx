@@ -4,7 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {isAgreedSum, markAdjusted, parseQty, parseRubles, resetLinePrice} from '#/domain';
 import {removePeriodWork, removeStockMaterial, writeOffAsBilled} from '#/reports/lines/additions';
 import type {EditedLine} from '#/reports/lines/edited-lines';
-import {usedByRecords, withReturnedMaterial} from '#/reports/lines/waiting-material';
+import {usedMaterial, withReturnedMaterial} from '#/reports/lines/waiting-material';
 import {
   askToBringMaterial,
   askToRemoveWork,
@@ -165,7 +165,7 @@ function useMaterialOffer(): (work: EditedLine) => void {
   return work => {
     const {lines: before, objectId, period, includeMaterials} = now();
     if (!period || !includeMaterials) return;
-    const used = usedByRecords(db, objectId, period);
+    const used = usedMaterial(db, objectId, period);
     const returned = (lines: readonly EditedLine[]) => withReturnedMaterial(lines, before, used);
     const {named} = returned(replaceLine(before, work));
     if (named) {

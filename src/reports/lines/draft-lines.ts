@@ -50,7 +50,7 @@ import {
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
 import {roundedWithin} from './rounding';
-import {inWaitingRooms, usedByRecords, withoutLateMaterial} from './waiting-material';
+import {inWaitingRooms, usedMaterial, withoutLateMaterial} from './waiting-material';
 
 export interface DraftLines {
   lines: ReportLine[];
@@ -175,16 +175,17 @@ const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);
 /** The same as those bills have it, and as their records do by now. */
 function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   // Of two that share days, as two devices have sent them, the later one holds.
-  const bills = billsInForce(db, objectId)
+  const stored = billsInForce(db, objectId)
     .filter(({to}) => to < from)
-    .map(({id, from, to}) => {
-      const bill = {id, from, to};
-      const lines = linesInRooms(db, objectId, bill);
-      const taken = linesTakenOut(lines);
-      const isInRooms = taken.some(({zone}) => zone) && taken.some(isUsedByWork);
-      const used = isInRooms ? usedByRecords(db, objectId, bill) : [];
-      return {bill, lines, taken, waiting: inWaitingRooms(taken, lines, used), used};
-    });
+    .map(({id, from, to}) => ({id, from, to}))
+    .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
+  const all = stored.flatMap(({lines}) => lines);
+  const bills = stored.map(({bill, lines}) => {
+    const taken = linesTakenOut(lines);
+    const isInRooms = taken.some(({zone}) => zone) && taken.some(isUsedByWork);
+    const used = isInRooms ? usedMaterial(db, objectId, bill) : [];
+    return {bill, lines, taken, waiting: inWaitingRooms(taken, lines, used, all), used};
+  });
   type Bill = (typeof bills)[number];
   const leftBy = (read: (bill: Bill) => ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, one, at) => {
@@ -217,7 +218,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   const isOpen = (line: ReportLine) => open.has(placeKey(line));
   const now = leftBy(({bill, lines, taken, waiting, used}) =>
     waiting.some(isOpen)
-      ? inWaitingRooms(linesTakenOut(linesOfRecords(db, bill.id), taken), lines, used)
+      ? inWaitingRooms(linesTakenOut(linesOfRecords(db, bill.id), taken), lines, used, all)
       : waiting,
   );
   return {then, now};
@@ -257,7 +258,7 @@ function ofRecords(
   const laidOver = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
   const before = edited(known);
   const isLeftOut = before.some(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
-  const used = isSent && isLeftOut ? usedByRecords(db, objectId, period) : [];
+  const used = isSent && isLeftOut ? usedMaterial(db, objectId, period) : [];
   const charged = isSent
     ? withoutLateMaterial(withoutCovered(laidOver, stored, before), before, used)
     : withoutCharged(db, objectId, period, laidOver, before);

@@ -7,6 +7,7 @@ import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createReport, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
@@ -14,7 +15,7 @@ import {leftOutBefore, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {changedReports, linesAnew} from './report-changes';
 import {billsOfRooms, chargedTwice} from './room-prices';
-import {usedByRecords, waitingMaterial} from './waiting-material';
+import {looseMaterial, usedMaterial, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -41,7 +42,7 @@ function openPricedBedroom() {
   const first = send(FIRST, lines);
   const price = inRoom(extraLine('Спальня под ключ', 'усл', 1, 50_000_00), 'Спальня');
   return {
-    ...{db, deps, site, priced, work, paint, first, lines},
+    ...{db, deps, site, priced, work, material, buy, paint, first, lines},
     send,
     charge: (lines = [price]) => send(SECOND, lines),
     left: () => leftOutBefore(db, site, SECOND).map(({line}) => line),
@@ -131,9 +132,39 @@ test('the material of a room with a price can be taken out where nothing else wa
   work(priced('Покраска потолка', 300_00, 'м²'), 10, THIRD.from, {note: 'Спальня', writeoffs});
   const lines = startLines(db, site, THIRD);
   const bill = {lines, includeMaterials: true, charged: others().flatMap(other => other.lines)};
-  const without = waitingMaterial(bill, usedByRecords(db, site, THIRD));
+  const without = waitingMaterial(bill, usedMaterial(db, site, THIRD));
   expect([lines, without!.lines].map(all => reportTotals(all).billed)).toEqual([1_500_00, 0]);
 });
+
+test.each([
+  ['', 9_000_00, []],
+  ['but perhaps into another that waits', 0, ['Труба']],
+])(
+  'material written off without its work can go into the price of a room %s',
+  (_, kitchen, next) => {
+    const books = openPricedBedroom();
+    const {db, deps, site, charge, others, priced, work, material, buy, send} = books;
+    charge();
+    const pipe = material({name: 'Труба', unit: 'м'});
+    buy(pipe, 20, 160_00, site, {doc_date: THIRD.from});
+    const laying = priced('Прокладка труб', 900_00, 'м');
+    for (const note of ['Спальня', 'Кухня', 'Холл']) work(laying, 10, THIRD.from, {note});
+    const used = {material_id: pipe, qty: 20, object_id: site, for_date: THIRD.from};
+    createManualWriteoff(db, used, deps);
+    const lines = startLines(db, site, THIRD).map(line =>
+      line.zone === 'Кухня' && !kitchen ? markAdjusted({...line, qty_billed: 0}) : line,
+    );
+    const bill = {lines, includeMaterials: true, charged: others().flatMap(other => other.lines)};
+    const without = looseMaterial(bill, usedMaterial(db, site, THIRD))!;
+    expect([lines, without.lines].map(all => reportTotals(all).billed - kitchen)).toEqual([
+      12_200_00, 9_000_00,
+    ]);
+    send(THIRD, without.lines);
+    const left = leftOutBefore(db, site, {from: '2026-04-16'}).filter(({isAgreed}) => !isAgreed);
+    const names = left.map(({line}) => line.name);
+    expect(names.filter(name => name === 'Труба')).toEqual(next);
+  },
+);
 
 test('a price that is older than the first work of the room that it names is for that', () => {
   const {db, deps, site, charge, priced, work} = openPricedBedroom();

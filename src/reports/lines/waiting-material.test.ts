@@ -10,7 +10,7 @@ import {leftOutBefore, startLines} from './draft-lines';
 import {changedReports} from './report-changes';
 import {
   materialInPrices,
-  usedByRecords,
+  usedMaterial,
   waitingMaterial,
   withReturnedMaterial,
 } from './waiting-material';
@@ -80,7 +80,7 @@ test.each<
     isOut(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
   if (charged) typed.push(charged);
-  const used = usedByRecords(db, site, FIRST);
+  const used = usedMaterial(db, site, FIRST);
   const waitingIn = (lines: ReportLine[]) => waitingMaterial({lines, includeMaterials: true}, used);
   const waiting = waitingIn(typed);
   const first = waiting?.lines ?? typed;
@@ -124,7 +124,7 @@ it.each([false, true])(
     const lines = startLines(db, site, FIRST).map(line =>
       line.zone === 'Кухня' ? markAdjusted({...line, qty_billed: 0}) : line,
     );
-    const used = usedByRecords(db, site, FIRST);
+    const used = usedMaterial(db, site, FIRST);
     send(FIRST, waitingMaterial({lines, includeMaterials: true}, used)!.lines);
     if (isBilled) send(SECOND, left());
     deps.at('2026-04-17T09:00:00.000Z');
@@ -153,7 +153,7 @@ it.each<[string, typed: number | null, returned: [string, number], price?: Repor
     work(plastering, 30, FIRST.from, {note, writeoffs: [{material_id: plaster, qty}]});
   room('Детская', 270);
   room('Гардероб', 90);
-  const used = usedByRecords(db, site, FIRST);
+  const used = usedMaterial(db, site, FIRST);
   const isNursery = isIn('Детская');
   const lines = startLines(db, site, FIRST).map(line =>
     isNursery(line) ? markAdjusted({...line, qty_billed: 0}) : line,
@@ -194,7 +194,7 @@ it.each<[room: string, price: ReportLine | undefined, now: number[], next: numbe
     isIn('Спальня')(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
   const bill = {lines: price ? [...lines, price] : lines, includeMaterials: true};
-  const sent = materialInPrices(bill, usedByRecords(db, site, FIRST))!.lines;
+  const sent = materialInPrices(bill, usedMaterial(db, site, FIRST))!.lines;
   const id = createReport(db, site, () => sent, deps, FIRST);
   sendReport(db, id, {period: FIRST, lines: sent, format: 'pdf'}, deps);
   deps.at('2026-04-17T09:00:00.000Z');

@@ -19,18 +19,18 @@ import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
 import {liveNorms} from '#/ledger/prices/norms';
 import {workOfPeriod} from './period-model';
 
-/** Material that a record of work has used. */
+/** Material that was written off on the object. */
 interface Used {
   /** The line that bills it. */
   position: string;
   source_id: string;
   zone: string;
   qty: Quantity;
-  /** The works that took it, as bills with rooms and without them list those. */
-  works: readonly string[];
+  /** The works that took it, as bills with rooms and without them list those; null if no record of work tells. */
+  works: readonly string[] | null;
 }
 
-export function usedByRecords(db: Database, objectId: string, period: Period): Used[] {
+export function usedMaterial(db: Database, objectId: string, period: Period): Used[] {
   const records = groupBy(workOfPeriod(db, objectId, period), ({id}) => id);
   const {usedUp} = recordedMaterial(db, objectId, period);
   const positions = new Map(
@@ -41,14 +41,16 @@ export function usedByRecords(db: Database, objectId: string, period: Period): U
   const norms = groupBy(liveNorms(db), ({material_id}) => material_id);
   return usedUp.flatMap(({id, output_id, source_id, qty, customer_qty}) => {
     const [position, done] = [positions.get(id), records.get(output_id ?? '')];
-    if (!position || !done) return [];
+    if (!position) return [];
+    const use = {position, source_id, qty: qty - customer_qty};
+    if (!done) return {...use, zone: '', works: null};
     const zone = roomInBill(done[0].zone);
     const takers = norms.get(source_id)?.map(norm => norm.work_type_id);
     const byNorm = done.filter(work => takers?.includes(work.source_id));
     const works = (byNorm.length > 0 ? byNorm : done).flatMap(work =>
       [zone, null].map(room => workIn({...work, zone: room})),
     );
-    return {position, source_id, zone, qty: qty - customer_qty, works};
+    return {...use, zone, works};
   });
 }
 
@@ -56,7 +58,7 @@ export function usedByRecords(db: Database, objectId: string, period: Period): U
 function usedByWaiting(billed: readonly ReportLine[], used: readonly Used[]): Used[] {
   const recorded = billed.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
   const works = new Set(recorded.map(workIn));
-  return used.filter(use => !use.works.some(work => works.has(work)));
+  return used.filter(use => use.works && !use.works.some(work => works.has(work)));
 }
 
 /** What a bill has taken out, and of the material how much each room has used whose work is out of it, too. */
@@ -64,16 +66,20 @@ export function inWaitingRooms(
   taken: readonly ReportLine[],
   bill: readonly ReportLine[],
   used: readonly Used[],
+  ofAllBills: readonly ReportLine[],
 ): ReportLine[] {
   const works = taken.filter(({kind, zone}) => kind === 'work' && zone);
+  // Whoever asks one price for a room may bill its material all the same.
+  const pricesOf = (work: ReportLine) => chargesOfRoom(ofAllBills, work).length;
+  const rooms = [...works].sort((one, other) => pricesOf(one) - pricesOf(other));
+  // Where only rooms with a price are out, material of no record was taken out for theirs.
+  const [first] = rooms;
+  const zone = first && pricesOf(first) > 0 ? first.zone : null;
   const ofRooms = usedByWaiting(
     bill.filter(({qty_billed}) => qty_billed > 0),
-    used,
+    zone ? used.map(use => (use.works ? use : {...use, zone, works: []})) : used,
   );
   const open = summedQty(ofRooms.map(use => [workIn(use), use.qty]));
-  // Whoever asks one price for a room may bill its material all the same.
-  const pricesOf = (work: ReportLine) => chargesOfRoom(bill, work).length;
-  const rooms = [...works].sort((one, other) => pricesOf(one) - pricesOf(other));
   return taken.flatMap(line => {
     if (line.kind === 'work') return line;
     let rest = roundQty(line.qty_fact - line.qty_billed);
@@ -179,6 +185,21 @@ export const materialInPrices = <Line extends ReportLine>(
     named =>
       `Материал комнат, выставленных одной ценой, остался в отчёте: ${named}. Если он входит в цену, уберите его.`,
   );
+
+/** Also what no record of work tells of, where it may have gone into such a room: only the user knows. */
+export function looseMaterial<Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) {
+  const all = [...bill.lines, ...(bill.charged ?? [])];
+  const isInPrice = ({kind, qty_fact, qty_billed, zone}: Line) =>
+    kind === 'work' && qty_fact > 0 && qty_billed === 0 && chargesOfRoom(all, {zone}).length > 0;
+  if (!bill.lines.some(isInPrice)) return null;
+  return withMaterialOf(
+    billedWork(bill.lines),
+    bill,
+    used.map(use => ({...use, works: use.works ?? []})),
+    named =>
+      `В отчёте материал, списанный без работы: ${named}. Если он ушёл в комнату, выставленную одной ценой, и входит в цену, уберите его.`,
+  );
+}
 
 /** Brings back the material that had gone with work which the bill charges again; other quantities stay as typed. */
 export function withReturnedMaterial<Line extends ReportLine>(

@@ -21,7 +21,12 @@ import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import type {OtherBill} from '#/reports/lines/room-prices';
 import {isRoundedUp, ROUNDING} from '#/reports/lines/rounding';
-import {materialInPrices, usedByRecords, waitingMaterial} from '#/reports/lines/waiting-material';
+import {
+  looseMaterial,
+  materialInPrices,
+  usedMaterial,
+  waitingMaterial,
+} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
@@ -110,9 +115,10 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
 
   // A customer refuses a room when he has read the bill.
   const isChanging = mayGrow || session.dirty;
-  const used = useOfDays(usedByRecords, {objectId, period: isChanging ? period : null});
+  const used = useOfDays(usedMaterial, {objectId, period: isChanging ? period : null});
   const bill = {...session, charged: others.flatMap(other => other.lines)};
-  const unworked = waitingMaterial(bill, used) ?? materialInPrices(bill, used);
+  const unworked =
+    waitingMaterial(bill, used) ?? materialInPrices(bill, used) ?? looseMaterial(bill, used);
   if (unworked) {
     unbilled.push({
       text: unworked.text,
