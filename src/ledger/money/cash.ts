@@ -1,4 +1,4 @@
-import {and, between, desc, eq, isNull, max, sql} from 'drizzle-orm';
+import {and, between, desc, eq, isNull, lte, max, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import {addRow} from '#/db/add-row';
 import type {Database} from '#/db/database';
@@ -176,10 +176,15 @@ export function lastPayments(
   return new Map(payments.map(({object, date}) => [object, date!]));
 }
 
-/** What customers have paid, by object: of these objects, or of all. */
-export function receivedByObject(db: Database, objectIds?: readonly string[]): SumByObject {
+/** What customers have paid, by object: of these objects, or of all, and by the end of this day, or by now. */
+export function receivedByObject(
+  db: Database,
+  objectIds?: readonly string[],
+  day?: string,
+): SumByObject {
   const ofThese = objectIds && isOneOf(cashOps.object_id, objectIds);
-  return readSums(db, cashOps, cashOps.amount, and(ofThese, isCustomerPayment));
+  const byThen = day === undefined ? undefined : lte(cashOps.op_date, day);
+  return readSums(db, cashOps, cashOps.amount, and(ofThese, byThen, isCustomerPayment));
 }
 
 /** The days of the period that have operations. */

@@ -538,10 +538,10 @@ test('as much that was told on two objects is two purchases, though the first on
 test('of a total that a customer has paid only what came since is to be entered', () => {
   const {db, deps, object} = openBooks();
   const id = object();
-  const pay = (amount: number) =>
+  const pay = (amount: number, op_date = '2026-03-01') =>
     createCashOp(
       db,
-      {kind: 'in', category: 'customer_payment', op_date: '2026-03-01', object_id: id, amount},
+      {kind: 'in', category: 'customer_payment', op_date, object_id: id, amount},
       deps,
     );
   const total = {words: 'всего уже сто семь отдала', sum: 107_000_00, is_total: true};
@@ -551,6 +551,8 @@ test('of a total that a customer has paid only what came since is to be entered'
   };
   expect(left()).toEqual([107_000_00]);
   pay(67_000_00);
+  // What she has given since wasn't among it.
+  pay(25_000_00, '2026-03-12');
   expect(left()).toEqual([40_000_00]);
   expect(left({is_expense: true})).toEqual([107_000_00]);
   pay(40_000_00);

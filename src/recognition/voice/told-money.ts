@@ -191,10 +191,10 @@ export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money
 }
 
 /** Of a total that a customer has paid only the rest was paid anew; below zero, the books have more than he says. */
-function newlyPaid(db: Database, told: ToldSum, here: {id: string}) {
+function newlyPaid(db: Database, told: ToldSum, here: {id: string}, day: string) {
   const {is_total, is_expense, sum} = told;
   const site = is_total && !is_expense && sum ? siteOfMoney(db, 'paid', told, here) : null;
-  const before = site && receivedByObject(db, [site.id]).get(site.id);
+  const before = site && receivedByObject(db, [site.id], day).get(site.id);
   if (!before || !sum) return told;
   const isRounded = sum < before && isAboutSum(sum, before);
   return {...told, sum: isRounded ? 0 : kopecks(sum - before), before};
@@ -233,7 +233,7 @@ export function toldMoney(
   const isOpen = told === 'paid' && items.length === 0;
   const heard: ToldSum[] = result[told] ?? (isOpen ? [{words: ''}] : []);
   const said: (ToldSum & Pick<ToldEntry, 'before'>)[] =
-    told === 'paid' ? heard.map(one => newlyPaid(db, one, {id: objectId})) : heard;
+    told === 'paid' ? heard.map(one => newlyPaid(db, one, {id: objectId}, day)) : heard;
   const taken = new Set<string>();
   const sites = said.length > 0 ? allSites(db) : [];
   // Round sums are paid day by day, and a paper can be of the day before.
