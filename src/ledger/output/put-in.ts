@@ -1,6 +1,6 @@
 import {and, between, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {outputs} from '#/db/schema/ledger';
+import {outputItems, outputs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Quantity} from '#/domain';
 import {dayFrom, groupBy, totalQty} from '#/domain';
@@ -11,7 +11,7 @@ import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
 import type {WorkVolume} from './norm-material';
 import {normMaterials} from './norm-material';
-import {getOutputForEdit} from './output-edits';
+import {liveWriteoffs} from './output-edits';
 import type {OutputMaterial} from './outputs';
 
 const MOST_SORTS = 3;
@@ -63,24 +63,33 @@ export function billedWithoutParts(
   bought: readonly string[],
   objectIds?: readonly string[],
 ): WithoutParts[] {
+  const {output_id, object_work_id, qty} = outputItems;
   const [from, to] = [dayFrom(day, -DAYS_AROUND), dayFrom(day, DAYS_AROUND)];
   const around = readReportsInForce(db, objectIds).filter(
     bill => bill.from <= to && bill.to >= from && !isBrigadeObject(db, bill.objectId),
   );
   return around.flatMap(bill => {
-    const isBilled = between(outputs.work_date, bill.from, bill.to);
-    const lacking = db
-      .select({id: outputs.id})
+    const works = and(
+      eq(outputs.object_id, bill.objectId),
+      between(outputs.work_date, bill.from, bill.to),
+    );
+    const items = db
+      .select({output_id, object_work_id, qty})
       .from(outputs)
-      .where(and(eq(outputs.object_id, bill.objectId), isBilled, isNull(outputs.deleted_at)))
+      .innerJoin(outputItems, and(eq(output_id, outputs.id), isNull(outputItems.deleted_at)))
+      .where(and(works, isNull(outputs.deleted_at)))
       .orderBy(outputs.work_date, storageOrder(outputs))
-      .all()
-      .flatMap(({id}) => {
-        const {items, writeoffs} = getOutputForEdit(db, id)!;
-        const workIds = items.map(line => line.object_work_id);
-        const parts = partsToTake(putInBy(db, bill.objectId, workIds), items, writeoffs);
-        return parts.filter(part => bought.includes(part.id)).map(part => ({...part, record: id}));
-      });
+      .all();
+    const workIds = [...new Set(items.map(line => line.object_work_id))];
+    const putIn = putInBy(db, bill.objectId, workIds).filter(work =>
+      work.parts.some(({id}) => bought.includes(id)),
+    );
+    if (putIn.length === 0) return [];
+    const lacking = [...groupBy(items, line => line.output_id)].flatMap(([record, done]) =>
+      partsToTake(putIn, done, liveWriteoffs(db, record))
+        .filter(part => part.qty > 0 && bought.includes(part.id))
+        .map(part => ({...part, record})),
+    );
     if (lacking.length === 0) return [];
     const parts = Array.from(groupBy(lacking, ({id}) => id).values(), same => {
       return {...same[0], qty: totalQty(same)};
