@@ -12,6 +12,7 @@ import {
   isDelivery,
   isRoomPrice,
   isWithin,
+  listedRoom,
   roomKey,
   roomNamed,
   roomsOf,
@@ -137,8 +138,12 @@ export function workAtRoomPrices(
     const price = priced.get(done.object)!.find(isPriced);
     if (!price) return [];
     if (!ofDay) return {...done, reportId: price.id};
+    const listed = roomKey(listedRoom(linesOf(ofDay), room));
     const isCharged = linesOf(ofDay).some(
-      line => line.qty_billed > 0 && roomKey(line.zone) === roomKey(at.zone),
+      line =>
+        line.qty_billed > 0 &&
+        (line.kind === 'work' || isRoomPrice(line)) &&
+        roomKey(line.zone) === listed,
     );
     return isCharged ? [] : {...done, reportId: price.id, passedBy: ofDay.id};
   });

@@ -197,8 +197,13 @@ test('a bill that passes over work in a room with a price changes no month by it
     });
   const before = months();
   expect(before[1]).toBe(2_000_00);
-  send(days, startLines(db, site, days));
+  const lines = startLines(db, site, days);
+  const id = send(days, lines);
   expect(months()).toEqual(before);
+  // One that isn't split by rooms has charged it.
+  const whole = lines.map(({zone: _, ...line}) => ({...line, qty_billed: line.qty_fact}));
+  sendReport(db, id, {period: days, lines: whole, format: 'pdf'}, deps);
+  expect(months()).toEqual([before[0]! + 1_000_00, before[1]]);
 });
 
 test('a price that is older than all work of its room follows that to another name', () => {
