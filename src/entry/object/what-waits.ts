@@ -189,9 +189,10 @@ function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {
 /** Some may have been done beyond the price. Where a bill has passed over its days, the draft of that one has asked. */
 function perhapsBeyondPrice(db: Database, objectId: string): Waiting[] {
   const bills = readReportsInForce(db, [objectId]);
-  const work = sumKopecks(workAtRoomPrices(db, bills, {}).map(done => done.work));
+  const atPrices = workAtRoomPrices(db, bills, {objectIds: [objectId]});
+  const work = sumKopecks(atPrices.map(done => done.work));
   if (work === 0) return [];
-  const text = `В комнатах, выставленных одной ценой, потом сделано работ на ${formatRub(work)}. Если что-то из них сверх цены, включите это в новый отчёт.`;
+  const text = `В комнатах, выставленных одной ценой, ещё сделано работ на ${formatRub(work)}. Если что-то из них сверх цены, включите это в новый отчёт.`;
   return [{text, way: reportsWay(objectId)}];
 }
 

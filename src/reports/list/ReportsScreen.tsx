@@ -97,7 +97,8 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     if (versions.length === 0 && !days) return create();
     // Some of it may have been done beyond the price.
     const bills = readReportsInForce(db, [objectId]);
-    if (days && workAtRoomPrices(db, bills, {period: days}).length > 0) return create();
+    const ofDays = days && {objectIds: [objectId], period: days};
+    if (ofDays && workAtRoomPrices(db, bills, ofDays).length > 0) return create();
     const told = {...never, crewsWait: waitsForOwner(db, objectId)};
     tellNothingNew(appAlert, told, {open, begin: days ? () => create() : null});
   };
