@@ -114,6 +114,9 @@ test('a payment that is to be entered later waits for that alone once its day is
       return outputDraftPool(tx).some(entry => entry.left);
     });
   expect(isLeft()).toBe(true);
+  const next = pay({op_date: '2026-03-16'});
+  expect(isLeft()).toBe(true);
+  deleteCashOp(db, next, deps);
   const byHand = pay({});
   expect(isLeft()).toBe(false);
   deleteCashOp(db, byHand, deps);

@@ -2,14 +2,17 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
 import {
+  daysSince,
   isAboutSame,
   kopecksToInput,
+  localNoon,
   nearestKopeck,
   roundQty,
   siteMeant,
   sitesCalled,
   totalQty,
 } from '#/domain';
+import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {capturedOn, discardJob, listJobs, liveJob} from '#/ledger/jobs/jobs';
@@ -41,7 +44,8 @@ import {withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites} from './other-object';
 import {shareMaterial, toldAlong} from './shared-material';
 import {priceAtToldSum} from './told-for-all';
-import {toldMoney} from './told-money';
+import type {ToldEntry} from './told-money';
+import {toldDay, toldMoney} from './told-money';
 
 /** What a correction may speak of, and what is to be there. */
 export interface ToldBefore extends ToldSoFar {
@@ -432,12 +436,15 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   if (!told || told.result.warnings.length > 0 || !isDoneElsewhere(told.start)) return false;
   const {job, object, result, start} = told;
   const at = {day: capturedOn(job), objectId: object.id};
+  // Some weeks later it is the next one of the same round sum.
+  const isEntered = ({words, entered, day}: ToldEntry) =>
+    entered &&
+    start.paidLater?.includes(words) &&
+    Math.abs(daysSince(entered.date, localNoon(toldDay({day}, at.day)))) < DAYS_APART;
   const isDone =
     openCorrections<ToldLine>(db, [...start.items, ...start.writeoffs]).length === 0 &&
     (['paid', 'bought'] as const).every(what =>
-      toldMoney(db, result, what, at, start).every(
-        ({words, entered}) => words === '' || (entered && start.paidLater?.includes(words)),
-      ),
+      toldMoney(db, result, what, at, start).every(one => one.words === '' || isEntered(one)),
     );
   if (isDone) discardJob(db, jobId, deps);
   return isDone;
