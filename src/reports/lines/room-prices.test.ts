@@ -149,17 +149,24 @@ test.each([
     buy(pipe, 20, 160_00, site, {doc_date: THIRD.from});
     const laying = priced('Прокладка труб', 900_00, 'м');
     for (const note of ['Спальня', 'Кухня', 'Холл']) work(laying, 10, THIRD.from, {note});
-    const used = {material_id: pipe, qty: 20, object_id: site, for_date: THIRD.from};
-    createManualWriteoff(db, used, deps);
+    const glue = material({name: 'Клей', unit: 'шт'});
+    buy(glue, 1, 100_00, site, {doc_date: THIRD.from});
+    for (const [material_id, qty] of [
+      [glue, 1],
+      [pipe, 20],
+    ] as const) {
+      createManualWriteoff(db, {material_id, qty, object_id: site, for_date: THIRD.from}, deps);
+    }
     const lines = startLines(db, site, THIRD).map(line =>
       line.zone === 'Кухня' && !kitchen ? markAdjusted({...line, qty_billed: 0}) : line,
     );
     const bill = {lines, includeMaterials: true, charged: others().flatMap(other => other.lines)};
-    const without = looseMaterial(bill, usedMaterial(db, site, THIRD))!;
-    expect([lines, without.lines].map(all => reportTotals(all).billed - kitchen)).toEqual([
-      12_200_00, 9_000_00,
+    const [withoutGlue, without] = looseMaterial(bill, usedMaterial(db, site, THIRD));
+    expect(withoutGlue!.named).toContain('Клей');
+    expect([lines, without!.lines].map(all => reportTotals(all).billed - kitchen)).toEqual([
+      12_300_00, 9_100_00,
     ]);
-    send(THIRD, without.lines);
+    send(THIRD, without!.lines);
     const left = leftOutBefore(db, site, {from: '2026-04-16'}).filter(({isAgreed}) => !isAgreed);
     const names = left.map(({line}) => line.name);
     expect(names.filter(name => name === 'Труба')).toEqual(next);

@@ -44,7 +44,7 @@ export const inRoomPrices = (bill: readonly ReportLine[], others: readonly Other
 /** The customer would pay for a room at its price, and for its work as well. */
 export function chargedTwice(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
   const noteOn = (price: string, where: string, way: string) =>
-    `Строка ${price} стоит за всю комнату, а работы в ней выставлены и ${where}. Если они входят в эту цену, ${way}.`;
+    `Строка ${price} стоит за всю комнату, а работы в ней выставлены и ${where}. Если они входят в эту цену и ещё не вычтены из неё, ${way}.`;
   const noteHere = (price: string) => noteOn(price, 'здесь', 'уберите их');
   const notes = [
     ...pricesOf(bill, worksOf(bill, true)).map(({name}) => noteHere(`«${name}»`)),

@@ -186,19 +186,21 @@ export const materialInPrices = <Line extends ReportLine>(
       `Материал комнат, выставленных одной ценой, остался в отчёте: ${named}. Если он входит в цену, уберите его.`,
   );
 
-/** Also what no record of work tells of, where it may have gone into such a room: only the user knows. */
-export function looseMaterial<Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) {
-  const all = [...bill.lines, ...(bill.charged ?? [])];
-  const isInPrice = ({kind, qty_fact, qty_billed, zone}: Line) =>
-    kind === 'work' && qty_fact > 0 && qty_billed === 0 && chargesOfRoom(all, {zone}).length > 0;
-  if (!bill.lines.some(isInPrice)) return null;
-  return withMaterialOf(
-    billedWork(bill.lines),
-    bill,
-    used.map(use => ({...use, works: use.works ?? []})),
-    named =>
-      `В отчёте материал, списанный без работы: ${named}. Если он ушёл в комнату, выставленную одной ценой, и входит в цену, уберите его.`,
+/** The bill without each material of which no record of work tells: it may have gone into a room with a price. */
+export function looseMaterial<Line extends ReportLine>(
+  {lines, includeMaterials, charged = []}: Bill<Line>,
+  used: readonly Used[],
+): WithMaterial<Line>[] {
+  if (!includeMaterials || ![...lines, ...charged].some(isRoomPrice)) return [];
+  const loose = summedQty(
+    used.filter(use => !use.works).map(({position, qty}) => [position, qty] as const),
   );
+  return Array.from(loose, ([position, qty]) =>
+    withMaterial(lines, line => {
+      const rest = positionKey(line) === position ? roundQty(line.qty_fact - qty) : line.qty_billed;
+      return Math.max(0, Math.min(rest, line.qty_billed));
+    }),
+  ).filter(({named}) => named !== '');
 }
 
 /** Brings back the material that had gone with work which the bill charges again; other quantities stay as typed. */

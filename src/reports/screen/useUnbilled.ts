@@ -117,13 +117,19 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
   const isChanging = mayGrow || session.dirty;
   const used = useOfDays(usedMaterial, {objectId, period: isChanging ? period : null});
   const bill = {...session, charged: others.flatMap(other => other.lines)};
-  const unworked =
-    waitingMaterial(bill, used) ?? materialInPrices(bill, used) ?? looseMaterial(bill, used);
+  const unworked = waitingMaterial(bill, used) ?? materialInPrices(bill, used);
   if (unworked) {
     unbilled.push({
       text: unworked.text,
       label: 'Убрать и материал',
       onPress: () => desk.tell({type: 'linesEdited', lines: unworked.lines}),
+    });
+  }
+  for (const {named, lines: without} of looseMaterial(bill, used)) {
+    unbilled.push({
+      text: `«${named}» - списано без работы. Если это ушло в комнату, выставленную одной ценой, и входит в цену, уберите.`,
+      label: `Убрать «${named}»`,
+      onPress: () => desk.tell({type: 'linesEdited', lines: without}),
     });
   }
 
