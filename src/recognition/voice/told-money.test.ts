@@ -555,6 +555,8 @@ test('of a total that a customer has paid only what came since is to be entered'
   pay(25_000_00, '2026-03-12');
   expect(left()).toEqual([40_000_00]);
   expect(left({is_expense: true})).toEqual([107_000_00]);
+  // It was put off till then.
+  expect(left({}, {paidLater: [total.words]})).toEqual([15_000_00]);
   pay(40_000_00);
   expect(left()).toEqual([]);
   pay(456_00);

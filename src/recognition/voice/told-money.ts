@@ -191,7 +191,7 @@ export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money
 }
 
 /** Of a total that a customer has paid only the rest was paid anew; below zero, the books have more than he says. */
-function newlyPaid(db: Database, told: ToldSum, here: {id: string}, day: string) {
+function newlyPaid(db: Database, told: ToldSum, here: {id: string}, day?: string) {
   const {is_total, is_expense, sum} = told;
   const site = is_total && !is_expense && sum ? siteOfMoney(db, 'paid', told, here) : null;
   const before = site && receivedByObject(db, [site.id], day).get(site.id);
@@ -231,9 +231,11 @@ export function toldMoney(
 ): ToldEntry[] {
   // An answer without the field leaves it open what was meant where no work was heard.
   const isOpen = told === 'paid' && items.length === 0;
+  // What was put off may have come in parts since.
+  const byWhen = ({words}: ToldSum) => (paidLater.includes(words) ? undefined : day);
   const heard: ToldSum[] = result[told] ?? (isOpen ? [{words: ''}] : []);
   const said: (ToldSum & Pick<ToldEntry, 'before'>)[] =
-    told === 'paid' ? heard.map(one => newlyPaid(db, one, {id: objectId}, day)) : heard;
+    told === 'paid' ? heard.map(one => newlyPaid(db, one, {id: objectId}, byWhen(one))) : heard;
   const taken = new Set<string>();
   const sites = said.length > 0 ? allSites(db) : [];
   // Round sums are paid day by day, and a paper can be of the day before.
