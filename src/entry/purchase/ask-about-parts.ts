@@ -19,9 +19,9 @@ export function lackingParts(
   const bought = listMaterials(db).filter(card => linesOf(card).length > 0);
   const ids = bought.map(({id}) => id);
   const found = billedWithoutParts(db, doc_date, ids, object_id ? [object_id] : undefined);
-  // For the warehouse he buys any day: only just as many tell whose they are.
+  // For the warehouse he buys any day, often by the box: just as many of one sort tell whose they are.
   const isJustAsMany = ({parts}: WithoutParts) =>
-    parts.every(part => part.qty === totalQty(linesOf(part)));
+    parts.some(part => part.qty === totalQty(linesOf(part)));
   return found.find(one => object_id || isJustAsMany(one));
 }
 
