@@ -83,8 +83,8 @@ test('a form that notifications led away from goes on from the books as they are
   await answer(page, 'Объединить?', 'Объединить');
   const save = button(page, 'Сохранить изменения');
   await expect(async () => {
-    await page.goBack();
-    // The form may take longer to come up than the address.
+    // It may have come up since the last look: one step more would leave it.
+    if (!page.url().includes('/output/')) await page.goBack();
     expect(page.url()).toContain('/output/');
   }).toPass();
   await expect(field(page, /^Зона/)).toHaveValue('этаж 2');
