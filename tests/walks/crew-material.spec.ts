@@ -192,7 +192,12 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await button(owner, 'Переместить').last().click();
     await expectShown(owner, 'Можно передать: 300');
     await button(owner, 'Передать').click();
-    await expectShown(owner, 'Передано: Штукатурка 300 кг');
+    // The button below moves down once the server has answered.
+    await expectShown(
+      owner,
+      'Передано: Штукатурка 300 кг · в пути',
+      'по серверу: в пути 300 · получено 0',
+    );
     await button(owner, 'Отменить передачу').click();
     await expectMetres(88, 700, 0, 0);
   });
