@@ -299,10 +299,6 @@ export function roomNamed(name: string, rooms: readonly string[]): string | unde
 export const inRoom = (line: ReportLine, zone: string | undefined): ReportLine =>
   zone && isAgreedSum(line) ? {...line, zone} : line;
 
-/** It may be older than the first work in the room that it names. */
-export const asRoomPrice = (line: ReportLine, rooms: readonly string[]): ReportLine =>
-  line.zone ? line : inRoom(line, roomNamed(line.name, rooms));
-
 /**
  * What the user's own lines stand for, however late it is entered: a price for a room for all work there, and an agreed
  * sum for all of the bill's days, where he has taken all work out. Material goes with the work unless some is billed.

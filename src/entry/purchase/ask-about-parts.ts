@@ -9,7 +9,7 @@ import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {appAlert} from '#/ui/dialogs/app-alert';
 
 /** Sockets are put in first and entered by their receipt, which may come after the bill. */
-export function lackingParts(
+function lackingParts(
   db: Database,
   {doc_date, object_id, items, is_customer_supplied}: PurchaseInput,
 ): WithoutParts | undefined {

@@ -4,7 +4,7 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import type {LineFigures, Money, Period, Quantity, ReportLine} from '#/domain';
+import type {LineFigures, Money, Quantity, ReportLine} from '#/domain';
 import {
   asLeftOut,
   chargedOf,
@@ -22,7 +22,8 @@ import {
   workIn,
 } from '#/domain';
 import {pricesOfRooms} from './room-prices';
-import {linesAfter, linesInRooms} from './stored-lines';
+import type {BillOfDays, LinesOfBill} from './stored-lines';
+import {billReader, linesAfter} from './stored-lines';
 
 export type HeldLine = Pick<
   typeof reportLines.$inferSelect,
@@ -183,23 +184,19 @@ interface ChangedWork {
   covered: Money;
 }
 
-interface BillOfDays extends Period {
-  id: string;
-  objectId: string;
-}
-
 /**
  * Of each work that the bill has left out of a room, or that the user's own lines stand for: by how much it has grown,
  * which no new version asks for, and what later ones ask for the part that is gone.
  */
 function changesOfLeftOut(
   db: Database,
-  {id, objectId, ...period}: BillOfDays,
+  bill: BillOfDays,
   done: readonly RecordedWork[],
+  prices: readonly ReportLine[],
+  linesOf: LinesOfBill,
 ): {grown: Money; gone: Money}[] {
-  const lines = linesInRooms(db, objectId, {id, ...period});
+  const lines = linesOf(bill);
   const isInSum = coveredByOwnLines(lines);
-  const prices = pricesOfRooms(db, objectId);
   const works = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
   const recorded = groupBy(
     done.map(work => ({...work, zone: listedRoom(lines, work.note)})),
@@ -214,7 +211,7 @@ function changesOfLeftOut(
   }
   if (leftOut.size === 0) return [];
   // A price for a room stays, however much was done there.
-  const later = linesAfter(db, objectId, period.to).filter(line => !isRoomPrice(line));
+  const later = linesAfter(db, bill.objectId, bill.to, linesOf).filter(line => !isRoomPrice(line));
   return Array.from(leftOut, ([work, left]) => {
     const now = recorded.get(work) ?? [];
     const amount = sumKopecks(now.map(item => item.amount));
@@ -235,12 +232,15 @@ export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<str
   const ids = bills.map(({id}) => id);
   const lines = recordedLines(db, ids);
   const works = workOfDaysIn(db, ids);
+  const linesOf = billReader(db);
+  const objectIds = new Set(bills.map(({objectId}) => objectId));
+  const prices = new Map(Array.from(objectIds, id => [id, pricesOfRooms(db, id, linesOf)]));
   return new Map(
     bills.map(bill => {
       const recorded = works.get(bill.id) ?? [];
       const billed = billedWorks(lines.get(bill.id) ?? [], recorded);
       const added = billed.map(work => Math.max(0, growthOf(work)));
-      const left = changesOfLeftOut(db, bill, recorded);
+      const left = changesOfLeftOut(db, bill, recorded, prices.get(bill.objectId)!, linesOf);
       const gone = sumKopecks([...billed.map(billedBeyondBooks), ...left.map(work => work.gone)]);
       const covered = sumKopecks([...billed.map(risenApart), ...left.map(work => work.grown)]);
       const unrecorded = Math.max(0, kopecks(gone - sumKopecks(added)));

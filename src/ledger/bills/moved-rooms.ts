@@ -4,14 +4,15 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import type {Period, ReportLine} from '#/domain';
 import {
-  asRoomPrice,
   customerZone,
   dayFrom,
   groupBy,
+  inRoom,
   isAgreedSum,
   isFromEarlier,
   roomInBill,
   roomKey,
+  roomNamed,
   workIn,
 } from '#/domain';
 import {standing} from '#/ledger/trash/versions';
@@ -66,7 +67,7 @@ export function inRoomsBegunSince(
     done => done.every(work => work.created_at > at) && done.some(work => !work.deleted_at),
   );
   const rooms = begun.flatMap(([{zone}]) => zone ?? []);
-  return lines.map(line => asRoomPrice(line, rooms));
+  return lines.map(line => (line.zone ? line : inRoom(line, roomNamed(line.name, rooms))));
 }
 
 /** Of two rooms with as much of one work, only the records tell which was which. */

@@ -22,7 +22,7 @@ import {roomsOn} from '#/ledger/output/same-room';
 import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
 import {tellsRoom} from './line-rooms';
-import {linesInRooms} from './stored-lines';
+import {billReader} from './stored-lines';
 
 /** Few bills have lines that may be prices for rooms, as «Вынос мусора» is none: the others need not be read. */
 export function withOwnPrices<Bill extends {id: string}>(
@@ -66,10 +66,12 @@ function roomsEver(db: Database, objectIds: readonly string[]) {
 }
 
 /** What the bills of the object charge for whole rooms. */
-export const pricesOfRooms = (db: Database, objectId: string): ReportLine[] =>
-  withOwnPrices(db, billsInForce(db, objectId))
-    .flatMap(bill => linesInRooms(db, objectId, bill))
-    .filter(isRoomPrice);
+export const pricesOfRooms = (
+  db: Database,
+  objectId: string,
+  linesOf = billReader(db),
+): ReportLine[] =>
+  withOwnPrices(db, billsInForce(db, objectId)).flatMap(linesOf).filter(isRoomPrice);
 
 /** The rooms of the object: of its work, the latest first, and those that were charged before any. */
 export const roomsOfObject = (db: Database, objectId: string): string[] => {
@@ -126,12 +128,7 @@ export function workAtRoomPrices(
       return {...done, ofDay: ofObject.get(done.object)!.find(bill => isWithin(done.date, bill))};
     })
     .filter(({ofDay}) => isAll || !ofDay);
-  const read = new Map<CountedReport, readonly ReportLine[]>();
-  const linesOf = (bill: CountedReport) => {
-    const lines = read.get(bill) ?? linesInRooms(db, bill.objectId, bill);
-    read.set(bill, lines);
-    return lines;
-  };
+  const linesOf = billReader(db);
   return inRooms.flatMap(({note: room, ofDay, ...done}) => {
     const at = {zone: customerZone(room)};
     const isPriced = (bill: CountedReport) => chargesOfRoom(linesOf(bill), at).length > 0;

@@ -44,7 +44,7 @@ export function agreedSumNote(
   if (coveredByOwnLines(lines)({zone})) {
     return `В отчёте за ${days} вместо работ стоит ваша сумма, и эта работа в неё войдёт. Если она сверх неё, потом включите её в том отчёте.`;
   }
-  const [price] = chargesOfRoom(pricesOfRooms(db, objectId), {zone});
+  const [price] = zone ? chargesOfRoom(pricesOfRooms(db, objectId), {zone}) : [];
   return price
     ? `За всю комнату выставлено «${price.name}». Если эта работа сверх той цены, потом проверьте, включена ли она в отчёте за ${days}.`
     : null;

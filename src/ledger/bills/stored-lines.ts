@@ -5,6 +5,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Period, ReportLine} from '#/domain';
 import {customerZone} from '#/domain';
+import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
 import {zonesByIds} from './line-rooms';
 import {inRoomsBegunSince, inRoomsOfToday} from './moved-rooms';
@@ -82,8 +83,27 @@ export function linesInRooms(
   return inRoomsBegunSince(db, inRooms, {objectId, at});
 }
 
+export type BillOfDays = Pick<CountedReport, 'id' | 'objectId' | keyof Period>;
+
+export type LinesOfBill = (bill: BillOfDays) => readonly ReportLine[];
+
+/** The same of several bills, each of which is read once. */
+export function billReader(db: Database): LinesOfBill {
+  const read = new Map<string, readonly ReportLine[]>();
+  return bill => {
+    const lines = read.get(bill.id) ?? linesInRooms(db, bill.objectId, bill);
+    read.set(bill.id, lines);
+    return lines;
+  };
+}
+
 /** Those of the bills that begin after this day. */
-export const linesAfter = (db: Database, objectId: string, day: string): ReportLine[] =>
+export const linesAfter = (
+  db: Database,
+  objectId: string,
+  day: string,
+  linesOf = billReader(db),
+): ReportLine[] =>
   billsInForce(db, objectId)
     .filter(({from}) => from > day)
-    .flatMap(bill => linesInRooms(db, objectId, bill));
+    .flatMap(linesOf);

@@ -6,6 +6,7 @@ import type {Quantity} from '#/domain';
 import {dayFrom, groupBy, totalQty} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {readReportsInForce} from '#/ledger/bills/billing';
+import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
@@ -43,9 +44,6 @@ export function partsToTake(
   });
 }
 
-/** Parts are bought some days before their work, and a receipt is often entered by the day of its entry. */
-const DAYS_AROUND = 7;
-
 export interface WithoutParts {
   bill: CountedReport;
   /** The records of work that lack some of them. */
@@ -64,7 +62,8 @@ export function billedWithoutParts(
   objectIds?: readonly string[],
 ): WithoutParts[] {
   const {output_id, object_work_id, qty} = outputItems;
-  const [from, to] = [dayFrom(day, -DAYS_AROUND), dayFrom(day, DAYS_AROUND)];
+  // Parts are bought some days before their work, and a receipt is often entered by the day of its entry.
+  const [from, to] = [dayFrom(day, -DAYS_APART), dayFrom(day, DAYS_APART)];
   const around = readReportsInForce(db, objectIds).filter(
     bill => bill.from <= to && bill.to >= from && !isBrigadeObject(db, bill.objectId),
   );
