@@ -9,13 +9,17 @@ import {
   daysOutside,
   factLines,
   groupBy,
+  isUsedByWork,
   kopecks,
   lineAmount,
+  markAdjusted,
   reportTotals,
   reusablePrice,
   roundQty,
+  summedQty,
 } from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
+import {includedMaterial} from './included-material';
 import {markupOnWork, objectMarkup} from './markup';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
@@ -44,15 +48,42 @@ export function recordedMaterial(
   return {lines, usedUp};
 }
 
+/** What is part of the prices for its rooms begins switched off; what a report had by a moment stays as it is there. */
+export function withoutIncluded(
+  db: Database,
+  objectId: string,
+  lines: ReportLine[],
+  usedUp: readonly PeriodWriteoff[],
+  storedAt = '',
+): ReportLine[] {
+  const late = usedUp.filter(({recorded_at}) => recorded_at > storedAt);
+  const included = new Set(includedMaterial(db, objectId, late).map(({id}) => id));
+  if (included.size === 0) return lines;
+  const qtyOf = new Map(usedUp.map(use => [use.id, use.qty - use.customer_qty]));
+  const out = summedQty(
+    materialLines(usedUp).flatMap(({line, writeoff_ids}) =>
+      writeoff_ids
+        .filter(id => included.has(id))
+        .map(id => [positionKey({...line, price: line.price_fact}), qtyOf.get(id)!] as const),
+    ),
+  );
+  return lines.map(line => {
+    const qty = isUsedByWork(line) && out.get(positionKey({...line, price: line.price_fact}));
+    if (!qty) return line;
+    return markAdjusted({...line, qty_billed: Math.max(0, roundQty(line.qty_billed - qty))});
+  });
+}
+
 /** What new bills would charge for material: that of the days that those in force don't have. */
 export function unbilledMaterial(
   db: Database,
   objectId: string,
   inForce: readonly Period[],
 ): Money {
-  const lines = daysOutside(inForce).flatMap(
-    period => recordedMaterial(db, objectId, period).lines,
-  );
+  const lines = daysOutside(inForce).flatMap(period => {
+    const {lines, usedUp} = recordedMaterial(db, objectId, period);
+    return withoutIncluded(db, objectId, lines, usedUp);
+  });
   if (lines.length === 0) return 0;
   const {material} = objectMarkup(db, objectId);
   return reportTotals(applySectionMarkup(lines, 'material', material)).billed;
@@ -66,7 +97,8 @@ export const addedByBills = (
   unbilled: Money,
 ): Money => kopecks(unbilledMaterial(db, objectId, inForce) + markupOnWork(db, objectId, unbilled));
 
-const positionKey = ({source_id, price}: FactRow) => [source_id, price].join('\0');
+const positionKey = ({source_id, price}: Pick<FactRow, 'source_id' | 'price'>) =>
+  [source_id, price].join('\0');
 
 /** One line for each material and price, without what the customer supplied. */
 export function materialLines(

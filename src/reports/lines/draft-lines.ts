@@ -32,7 +32,7 @@ import {
   withCorrectedRecord,
 } from '#/domain';
 import {billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
-import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
+import {materialLines, recordedMaterial, withoutIncluded} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
 import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
@@ -255,8 +255,12 @@ function ofRecords(
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
   const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, id));
-  const laidOver = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
+  const all = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
   const before = edited(known);
+  const byHand = new Set(before.filter(line => !known.includes(line)).map(placeKey));
+  const laidOver = withoutIncluded(db, objectId, all, usedUp, linesStoredAt(db, id)).map(
+    (line, i) => (byHand.has(placeKey(line)) ? all[i]! : line),
+  );
   const isLeftOut = before.some(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
   const used = isSent && isLeftOut ? usedMaterial(db, objectId, period) : [];
   const charged = isSent

@@ -2,19 +2,21 @@ import {expect, test} from 'vitest';
 import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, reportTotals, roomsOf} from '#/domain';
+import {billsInForce} from '#/ledger/bills/billing';
+import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {createReport, liveReport} from '#/reports/records/records';
+import {createReport, deleteDraft, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
-import {leftOutBefore, startLines} from './draft-lines';
+import {leftOutBefore, reportDraft, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {changedReports, linesAnew} from './report-changes';
-import {billsOfRooms, chargedTwice} from './room-prices';
+import {billsOfRooms, chargedTwice, inRoomPrices} from './room-prices';
 import {looseMaterial, usedMaterial, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
@@ -134,6 +136,64 @@ test('the material of a room with a price can be taken out where nothing else wa
   const bill = {lines, includeMaterials: true, charged: others().flatMap(other => other.lines)};
   const without = waitingMaterial(bill, usedMaterial(db, site, THIRD));
   expect([lines, without!.lines].map(all => reportTotals(all).billed)).toEqual([1_500_00, 0]);
+});
+
+test.each<[string, isWhole: boolean, isCharged: boolean]>([
+  ['left out of the last bill', false, false],
+  ['charged by the last bill', false, true],
+  ['left out of a bill of nothing, which was deleted', true, false],
+])('the material of a room with a price goes on as it was: %s', (_, isWhole, isCharged) => {
+  const books = openReportBooks('2026-04-16T09:00:00.000Z');
+  const {db, deps, site, priced, work, material, buy} = books;
+  const paint = material({name: 'Краска', unit: 'л'});
+  buy(paint, 100, 500_00);
+  const painting = priced('Покраска', 350_00, 'м²');
+  const paintRooms = (day: string, litres: number) => {
+    const writeoffs = [{material_id: paint, qty: litres}];
+    work(painting, 10, day, {note: 'Спальня', writeoffs});
+    if (!isWhole) work(painting, 10, day, {note: 'Зал', writeoffs});
+    createManualWriteoff(db, {material_id: paint, qty: 1, object_id: site, for_date: day}, deps);
+  };
+  const litresIn = (lines: readonly ReportLine[]) =>
+    lines.flatMap(line => (line.kind === 'material' ? line.qty_billed : []));
+  const make = (period: Period, lines: readonly ReportLine[], isSent = true) => {
+    const id = createReport(db, site, () => lines, deps, period);
+    if (isSent) sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+    return id;
+  };
+  make(FIRST, [inRoom(extraLine('Спальня под ключ', 'усл', 1, 50_000_00), 'Спальня')]);
+
+  paintRooms(SECOND.from, 4);
+  const lines = startLines(db, site, SECOND);
+  const ofOthers = isWhole ? 0 : 5;
+  expect(litresIn(lines)).toEqual([5 + (isWhole ? 0 : 4)]);
+  const typed = lines.map(line =>
+    line.kind === 'material' && !isCharged ? markAdjusted({...line, qty_billed: ofOthers}) : line,
+  );
+  const id = make(SECOND, typed, !isWhole);
+  if (isWhole) deleteDraft(db, id, deps);
+
+  deps.at('2026-04-17T09:00:00.000Z');
+  paintRooms(THIRD.from, 6);
+  const billed = isCharged ? 13 : isWhole ? 0 : 7;
+  const next = startLines(db, site, THIRD);
+  expect(litresIn(next)).toEqual([billed]);
+  const notes = inRoomPrices(next, billsOfRooms(db, site)).join();
+  expect(notes.includes('Выключен материал: Краска.')).toBe(!isCharged);
+  expect(unbilledMaterial(db, site, billsInForce(db, site))).toBe(billed * 500_00);
+  expect(neverBilled(db, site, THIRD.to).material).toBe(billed * 500_00);
+
+  // What is recorded while the draft is open follows, too.
+  const draft = make(THIRD, next, false);
+  deps.at('2026-04-18T09:00:00.000Z');
+  paintRooms(THIRD.to, 2);
+  const more = isCharged ? 5 : isWhole ? 0 : 3;
+  expect(litresIn(linesAnew(db, liveReport(db, draft)))).toEqual([billed + more]);
+  // But for what he switches on at that moment.
+  const change = (stored: ReportLine[]) =>
+    stored.map(line => markAdjusted({...line, qty_billed: line.qty_fact}));
+  const {lines: switchedOn} = reportDraft(db, site, THIRD, [], draft, {change});
+  expect(litresIn(switchedOn)).toEqual([isWhole ? 10 : 18]);
 });
 
 test.each([

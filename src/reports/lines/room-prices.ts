@@ -1,6 +1,13 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
-import {chargesOfRoom, formatPeriod, formatRub, reportTotals} from '#/domain';
+import {
+  chargesOfRoom,
+  formatPeriod,
+  formatRub,
+  isRoomPrice,
+  isUsedByWork,
+  reportTotals,
+} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {withOwnPrices} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
@@ -32,14 +39,23 @@ const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =
 const worksOf = (lines: readonly ReportLine[], isBilled: boolean) =>
   lines.filter(({kind, qty_billed}) => kind === 'work' && qty_billed > 0 === isBilled);
 
-/** Why a new bill begins without some of its work. */
-export const inRoomPrices = (bill: readonly ReportLine[], others: readonly OtherBill[]): string[] =>
-  others.flatMap(other =>
+/** Why a new bill begins without some of its work and material. */
+export function inRoomPrices(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
+  const works = others.flatMap(other =>
     pricesOf(other.lines, worksOf(bill, false)).map(
       ({name, zone}) =>
         `Работы в комнате «${zone}» выключены: «${name}» в отчёте за ${formatPeriod(other.bill)} стоит за всю комнату. Что сделано сверх этой цены, включите.`,
     ),
   );
+  const hasPrice = others.some(({lines}) => lines.some(isRoomPrice));
+  const out = bill.filter(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
+  if (!hasPrice || out.length === 0) return works;
+  const named = out.map(({name}) => name).join(', ');
+  return [
+    ...works,
+    `Выключен материал: ${named}. Если заказчик платит за него отдельно от цены комнаты, включите его.`,
+  ];
+}
 
 /** The customer would pay for a room at its price, and for its work as well. */
 export function chargedTwice(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
