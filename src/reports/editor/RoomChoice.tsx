@@ -47,7 +47,11 @@ export function RoomChoice({rooms, value, onChange}: RoomChoiceProps) {
       {other !== undefined && (
         <Field label="Комната" value={other} onChangeText={type} maxLength={NOTE_MAX} />
       )}
-      {value && <Muted>Работы и материал этой комнаты, убранные из отчётов, входят в цену.</Muted>}
+      {value && (
+        <Muted>
+          Работы этой комнаты входят в цену и убраны из отчёта. Если входит и материал, уберите его.
+        </Muted>
+      )}
     </>
   );
 }

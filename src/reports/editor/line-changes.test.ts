@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine, overrideLinePrice} from '#/domain';
+import {extraLine, factLines, overrideLinePrice} from '#/domain';
 import {createUse} from '#/ledger/stock/reusable';
 import {addPeriodWork, removePeriodWork} from '#/reports/lines/additions';
 import {reportDraft} from '#/reports/lines/draft-lines';
@@ -9,7 +9,15 @@ import {withUid} from '#/reports/lines/edited-lines';
 import {getReportModel} from '#/reports/lines/period-model';
 import {reportForPeriod, saveDraft} from '#/reports/records/records';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
-import {addLine, addWork, leaveOut, replaceLine, takeOutWork} from './line-changes';
+import {
+  addLine,
+  addWork,
+  followRoomPrices,
+  leaveOut,
+  replaceLine,
+  takeOutWork,
+  withoutLine,
+} from './line-changes';
 
 const shown = (lines: readonly ReportLine[]) =>
   lines.map(({name, qty_fact, qty_billed}) => `${name} ${qty_fact} ${qty_billed}`);
@@ -93,4 +101,25 @@ it('what the books have stays out of the report when it is opened again', () => 
   expect(shown(again)).toEqual(['Розетка 2 2', 'Перфоратор 1 0', 'Выезд 0 1']);
   save(leaveOut(again, again[2]!));
   expect(shown(open())).toEqual(['Розетка 2 2', 'Перфоратор 1 0']);
+});
+
+it('a price for a room stands for its work as long as it is there', () => {
+  const work = (name: string, zone: string) =>
+    withUid(factLines([{name, zone, unit: 'м²', qty: 2, price: 500_00}])[0]!);
+  const works = [
+    work('Штукатурка', 'Спальня'),
+    work('Покраска', 'спальня'),
+    work('Плитка', 'Ванная'),
+  ];
+  const billed = (lines: readonly ReportLine[]) =>
+    lines.flatMap(({kind, name, qty_billed}) => (kind === 'work' && qty_billed > 0 ? [name] : []));
+  const price = withUid({...extraLine('Под ключ', 'усл', 1, 45_000_00), zone: 'Спальня'});
+
+  const priced = followRoomPrices(works, [...works, price]);
+  expect(billed(priced)).toEqual(['Плитка']);
+  const beyond = followRoomPrices(priced, replaceLine(priced, works[1]!));
+  expect(billed(beyond)).toEqual(['Покраска', 'Плитка']);
+  const inOther = followRoomPrices(beyond, replaceLine(beyond, {...price, zone: 'Ванная'}));
+  expect(billed(inOther)).toEqual(['Штукатурка', 'Покраска']);
+  expect(followRoomPrices(inOther, withoutLine(inOther, price.uid))).toEqual(works);
 });

@@ -38,3 +38,17 @@ export function takeOutWork(lines: Lines, line: EditedLine, removed: Quantity): 
   const {output_ids: _, ...remaining} = line;
   return replaceLine(lines, markAdjusted({...remaining, qty_fact, qty_billed}));
 }
+
+/** What `before` a change had no price for all of a room is in that price now; what has lost its price is billed again. */
+export function followRoomPrices(before: Lines, lines: Lines): Lines {
+  const roomsOf = (of: Lines) =>
+    new Set(of.flatMap(({kind, zone}) => (kind === 'extra' && zone ? [roomKey(zone)] : [])));
+  const [had, has] = [roomsOf(before), roomsOf(lines)];
+  return lines.flatMap(line => {
+    const room = roomKey(line.zone);
+    if (line.kind !== 'work' || had.has(room) === has.has(room)) return line;
+    return has.has(room)
+      ? leaveOut([line], line)
+      : markAdjusted({...line, qty_billed: line.qty_fact});
+  });
+}

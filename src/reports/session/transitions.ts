@@ -11,6 +11,7 @@ import {
   reportTotals,
   usedMaterials,
 } from '#/domain';
+import {followRoomPrices} from '#/reports/editor/line-changes';
 import type {DraftLines} from '#/reports/lines/draft-lines';
 import type {EditedLine, ReportEditState, UnsavedEdits} from '#/reports/lines/edited-lines';
 import {billedLines, renewLines, storedForm, withUid} from '#/reports/lines/edited-lines';
@@ -256,8 +257,9 @@ function edited(
 /** The lines as the user has changed them, and which he has; what was said of those is settled. */
 function byHand(
   session: ReportSession,
-  lines: readonly EditedLine[],
+  changedLines: readonly EditedLine[],
 ): Pick<ReportSession, 'lines' | 'editedPlaces' | 'dropped'> {
+  const lines = followRoomPrices(session.lines, changedLines);
   const [before, after] = [new Set(session.lines), new Set(lines)];
   const changed = [
     ...session.lines.filter(line => !after.has(line)),
