@@ -15,6 +15,7 @@ import {
   holdsEarlierVersion,
   paymentNote,
   reportPayments,
+  restNote,
 } from './billing';
 import {sumOfLineAmounts} from './billing-amounts';
 
@@ -50,7 +51,7 @@ describe('payments', () => {
     payment(object, 60_000);
     expect([...reportPayments(db, object)]).toEqual([
       [first, {status: 'paid', billed: 100_000, paid: 100_000}],
-      [second, {status: 'sent', billed: 50_000, paid: 20_000}],
+      [second, {status: 'sent', billed: 50_000, paid: 20_000, withOthers: 60_000}],
     ]);
   });
 
@@ -125,6 +126,17 @@ describe('payments', () => {
     payment(object, 99_900, first);
     expect(reportPayments(db, object).get(first)).toMatchObject({status: 'sent', paid: 99_900});
     expect(hasAgreedTo(db, object, first)).toBe(true);
+  });
+
+  it('of several bills at once leave a rest that is small beside what was paid', () => {
+    const {db, object, second, payment} = twoReports();
+    payment(object, 100_000);
+    payment(object, 25_000);
+    expect(restNote(reportPayments(db, object).get(second)!)).toBeNull();
+    const once = twoReports();
+    once.payment(once.object, 138_000);
+    const [, last] = reportPayments(once.db, once.object).values();
+    expect(restNote(last!)).toContain('простили');
   });
 
   it('for a draft or a deleted report join the others', () => {

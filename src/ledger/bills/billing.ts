@@ -29,6 +29,8 @@ export interface ReportPayment {
   unheard?: boolean;
   /** An advance has covered it, and says nothing of what the customer thinks of it. */
   isAhead?: boolean;
+  /** The last payment that went into it, where that paid other bills as well. */
+  withOthers?: Money;
 }
 
 /** For queries over reports: one on an owner's object is a crew member's to him. */
@@ -133,12 +135,13 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
   const unheard = reportsOfEarlierAccounts(db, objectIds);
   return new Map(
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
-      const {sum: covered, at} = paid.get(id) ?? UNPAID;
+      const {sum: covered, at, last} = paid.get(id) ?? UNPAID;
       const isAhead = covered > 0 && sent_at !== null && at < sent_at;
       const isPaid = covered > 0 && isRounding(billed - covered);
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
       const marks = {...(unheard.has(id) && {unheard: true}), ...(isAhead && {isAhead})};
-      return [id, {status, billed, paid: covered, ...marks}];
+      const paidWith = last > covered && {withOthers: last};
+      return [id, {status, billed, paid: covered, ...marks, ...paidWith}];
     }),
   );
 }
@@ -236,9 +239,11 @@ interface Paid {
   sum: Money;
   /** When the last of it was entered. */
   at: string;
+  /** What that payment came to, with what it paid of other bills. */
+  last: Money;
 }
 
-const UNPAID: Paid = {sum: 0, at: ''};
+const UNPAID: Paid = {sum: 0, at: '', last: 0};
 
 /** What the customers have paid of each bill in force, by its id. */
 function paidBills(
@@ -289,7 +294,7 @@ function allocatePayments(
       const rest = totalBilled - before.sum;
       if (isRounding(rest)) continue;
       const share = Math.min(left, rest);
-      paid.set(id, {sum: before.sum + share, at: [before.at, at].sort()[1]!});
+      paid.set(id, {sum: before.sum + share, at: [before.at, at].sort()[1]!, last: amount});
       left -= share;
       if (isRounding(left)) return 0;
     }
@@ -344,13 +349,13 @@ export function paymentNote({status, billed, paid, unheard}: ReportPayment): str
   return `оплачено ${formatRub(paid)} из ${formatRub(billed)}, осталось ${formatRub(kopecks(billed - paid))}`;
 }
 
-/** «Шестьдесят отдал, четыре с половиной я простил»: so much of a bill is let go when it is paid in cash. */
+/** «Шестьдесят отдал, четыре с половиной я простил»: so much is let go when bills are paid in cash. */
 const FORGIVEN_PART = 10;
 
 /** Of a bill that is nearly paid: who has let the rest go must say so, or it is owed for good. */
-export function restNote({status, billed, paid}: ReportPayment): string | null {
+export function restNote({status, billed, paid, withOthers = 0}: ReportPayment): string | null {
   const rest = kopecks(billed - paid);
   const isOpen = status !== 'draft' && status !== 'paid' && paid > 0;
-  if (!isOpen || !isSmallRest(rest, billed, FORGIVEN_PART)) return null;
+  if (!isOpen || !isSmallRest(rest, Math.max(billed, withOthers), FORGIVEN_PART)) return null;
   return `Если ${formatRub(rest)} простили, нажмите в отчёте «Простить», и долга не будет.`;
 }
