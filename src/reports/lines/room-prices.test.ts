@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, reportTotals, roomsOf} from '#/domain';
+import {billedOn} from '#/ledger/bills/billed-on';
 import {billsInForce} from '#/ledger/bills/billing';
 import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
@@ -44,7 +45,7 @@ function openPricedBedroom() {
   const first = send(FIRST, lines);
   const price = inRoom(extraLine('Спальня под ключ', 'усл', 1, 50_000_00), 'Спальня');
   return {
-    ...{db, deps, site, priced, work, material, buy, paint, first, lines},
+    ...{db, deps, site, priced, work, material, buy, paint, first, lines, bedroom: bedroom!},
     send,
     charge: (lines = [price]) => send(SECOND, lines),
     left: () => leftOutBefore(db, site, SECOND).map(({line}) => line),
@@ -329,15 +330,16 @@ test('work that a bill left out for the price of its room is no forgotten line o
 });
 
 test('work at the price of its room asks for no new version of the bill of its day', () => {
-  const {db, deps, site, first, charge, priced, work} = openPricedBedroom();
+  const {db, deps, site, first, bedroom, charge, priced, work} = openPricedBedroom();
   charge();
   const priming = priced('Грунтовка', 100_00, 'м²');
   expect(agreedSumNote(db, site, FIRST.from, 'Зал')).toBeNull();
   expect(agreedSumNote(db, site, FIRST.from, 'Спальня')).toContain('«Спальня под ключ»');
-  work(priming, 10, FIRST.from, {note: 'Спальня'});
+  const late = work(priming, 10, FIRST.from, {note: 'Спальня'});
   expect(changedReports(db, site)).toEqual([]);
+  expect([bedroom, late].map(id => billedOn(db, id))).toEqual([null, null]);
   expect(getObjectFinance(db, site).unbilled).toBe(0);
-  work(priming, 10, FIRST.from, {note: 'Зал'});
+  expect(billedOn(db, work(priming, 10, FIRST.from, {note: 'Зал'}))).toBe(FIRST.from);
   expect(changedReports(db, site)).toMatchObject([{id: first, now: 21_500_00}]);
   expect(getObjectFinance(db, site).unbilled).toBe(1_000_00);
   // Both were done beyond that price.
