@@ -315,6 +315,18 @@ describe('a corrected record', () => {
     expect(site.booked().used).toEqual({thick: 10.5, clip: 20});
   });
 
+  it('is asked about two sections of a cable as one', () => {
+    const site = openSite();
+    const form = toTen(site, site.record([['laying', 100]], {cable: 30, thick: 75, clip: 200}));
+    expect(form.named()).toEqual([
+      `«ВВГ и ВВГ толстый»: ${STAYED} - 105\u00a0м, а по норме нужно 10,5\u00a0м.`,
+    ]);
+    form.use(site.materials.cable, '3');
+    expect(form.named()).toHaveLength(1);
+    form.use(site.materials.thick, '7,5');
+    expect(form.named()).toEqual([]);
+  });
+
   it('names what was used in its place in a quantity of its own, and no free line', () => {
     const site = openSite();
     const used = {thick: 90, clip: 200, foam: 2};

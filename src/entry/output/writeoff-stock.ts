@@ -1,6 +1,15 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, countsAs, formatRub, qtyOn, qtyWithUnit, roundQty} from '#/domain';
+import {
+  alikeMaterials,
+  countsAs,
+  formatRub,
+  qtyOn,
+  qtyWithUnit,
+  roundQty,
+  totalQty,
+  usedForNorm,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
@@ -162,9 +171,30 @@ export function staleQuantities(
   entry: OutputEntry,
   now: NormedWork,
 ): string[] {
-  return typedMaterial(materials, norms, entry, now).flatMap(({material, since, ...typed}) =>
-    since ? (staleQtyText(material, typed, normedWork(db, volumesOf(since)), now) ?? []) : [],
-  );
+  const typed = typedMaterial(materials, norms, entry, now);
+  const isAsked = ({normOf}: (typeof typed)[number]) => normOf !== null && now.norms.has(normOf);
+  const added = typed.filter(line => !isAsked(line));
+  // Two sections of a cable share what the norm asks of one.
+  const sharedBy = ({material}: (typeof typed)[number]) => {
+    const {name, unit} = material;
+    const used = usedForNorm(unit)(
+      name,
+      added.map(line => line.material),
+    );
+    return added.filter(line => used.includes(line.material) && line.material.unit === unit);
+  };
+  const shared = typed.filter(isAsked).map(line => [line, ...sharedBy(line)]);
+  const alone = added.filter(line => !shared.flat().includes(line)).map(line => [line]);
+  return [...shared, ...alone].flatMap(lines => {
+    const [{material, normOf}] = lines as [(typeof typed)[number]];
+    const name = lines.map(line => line.material.name).join(' и ');
+    const together = {qty: totalQty(lines), normOf};
+    const texts = lines.flatMap(({since}) => {
+      const before = since && normedWork(db, volumesOf(since));
+      return (before && staleQtyText({...material, name}, together, before, now)) ?? [];
+    });
+    return texts.slice(0, 1);
+  });
 }
 
 /** Names typed quantities that are hardly right, and what is added by hand though the work takes it by its norm. */
