@@ -253,14 +253,28 @@ export const listedRoom = (bill: readonly LineInRoom[], note?: string | null) =>
     ? roomInBill(note)
     : undefined;
 
-/** An own line that charges all of a room at once. */
-export const isRoomPrice = (line: LineInRoom): boolean => Boolean(line.zone) && isAgreedSum(line);
+export const WHOLE = 'под ключ';
 
-/** Those of this room. */
+/** Work that is an agreed price itself, as «Коридор под ключ, остаток»: no other price stands for it. */
+const isOwnPrice = ({kind, name}: {kind?: ReportLineKind; name?: string}): boolean =>
+  kind === 'work' && name !== undefined && name.includes(WHOLE);
+
+/** A line that charges all of a room at once: one of the user's own, or work that is recorded so. */
+export const isRoomPrice = (line: LineInRoom): boolean =>
+  Boolean(line.zone) &&
+  (isAgreedSum(line) ||
+    (isOwnPrice(line) && line.qty_billed > 0 && roomNamed(line.name, [line.zone!]) !== undefined));
+
+type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
+
+/** Those that stand for this work, or for all in this room. */
 export const chargesOfRoom = <Line extends LineInRoom>(
   bill: readonly Line[],
-  {zone}: {zone?: string | null},
-): Line[] => bill.filter(line => isRoomPrice(line) && roomKey(line.zone) === roomKey(zone));
+  work: WorkInRoom,
+): Line[] =>
+  isOwnPrice(work)
+    ? []
+    : bill.filter(line => isRoomPrice(line) && roomKey(line.zone) === roomKey(work.zone));
 
 /** The user's own lines that are for no single room, and may stand for whatever he took out: only he knows. */
 export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
@@ -308,11 +322,10 @@ export function coveredByOwnLines(bill: readonly LineInRoom[]) {
   const works = recorded.filter(({kind}) => kind === 'work');
   const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
   const isForAll = works.length > 0 && works.every(isOut) && agreedSums(bill).length > 0;
-  const isCovered = (work: {zone?: string | null}) =>
-    isForAll || chargesOfRoom(bill, work).length > 0;
+  const isCovered = (work: WorkInRoom) => isForAll || chargesOfRoom(bill, work).length > 0;
   const isMaterialCovered = works.length > 0 && recorded.every(isOut) && works.every(isCovered);
-  return ({kind, zone}: {kind?: ReportLineKind; zone?: string | null}): boolean =>
-    kind === 'material' ? isMaterialCovered : isCovered({zone});
+  return (line: WorkInRoom): boolean =>
+    line.kind === 'material' ? isMaterialCovered : isCovered(line);
 }
 
 /** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */

@@ -61,6 +61,7 @@ export function recordedLines(db: Database, reportIds: readonly string[]): Map<s
 export interface RecordedWork {
   report_id: string;
   source_id: string;
+  name: string;
   note: string | null;
   qty: Quantity;
   amount: Money;
@@ -86,6 +87,7 @@ export function workOfDaysIn(
     .select({
       report_id: reports.id,
       source_id: objectWorks.work_type_id,
+      name: workTypes.name,
       note: outputs.note,
       qty: sql<Quantity>`sum(${outputItems.qty})`,
       amount: sql<Money>`sum(${outputItems.amount})`,
@@ -96,6 +98,7 @@ export function workOfDaysIn(
     .innerJoin(outputs, isOfReport)
     .innerJoin(outputItems, isLiveItem)
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
     .where(isOneOf(reports.id, reportIds))
     .groupBy(reports.id, objectWorks.work_type_id, outputs.note)
     .all();
@@ -204,14 +207,17 @@ function changesOfLeftOut(
   );
   const held = groupBy(works, workIn);
   const leftOut = new Map<string, readonly ReportLine[]>(waitingWorks(works));
-  for (const [work, [{zone}]] of recorded) {
+  for (const [work, [{name, zone}]] of recorded) {
     const own = held.get(work) ?? [];
-    const isCovered = isInSum({zone}) || chargesOfRoom(prices, {zone}).length > 0;
+    const done = {kind: 'work', name, zone} as const;
+    const isCovered = isInSum(done) || chargesOfRoom(prices, done).length > 0;
     if (isCovered && own.every(line => line.qty_billed === 0)) leftOut.set(work, own);
   }
   if (leftOut.size === 0) return [];
   // A price for a room stays, however much was done there.
-  const later = linesAfter(db, bill.objectId, bill.to, linesOf).filter(line => !isRoomPrice(line));
+  const later = linesAfter(db, bill.objectId, bill.to, linesOf).filter(
+    line => line.kind === 'work' || !isRoomPrice(line),
+  );
   return Array.from(leftOut, ([work, left]) => {
     const now = recorded.get(work) ?? [];
     const amount = sumKopecks(now.map(item => item.amount));

@@ -1,8 +1,8 @@
-import {and, between, eq, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, between, eq, isNotNull, isNull, like, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
-import {outputs} from '#/db/schema/ledger';
+import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
@@ -12,10 +12,12 @@ import {
   isDelivery,
   isRoomPrice,
   isWithin,
+  kopecks,
   listedRoom,
   roomKey,
   roomNamed,
   roomsOf,
+  WHOLE,
 } from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
 import {roomsOn} from '#/ledger/output/same-room';
@@ -31,7 +33,8 @@ export function withOwnPrices<Bill extends {id: string}>(
 ): Bill[] {
   const {id, report_id: bill, kind, name, zone, qty_billed, price_billed, deleted_at} = reportLines;
   const ids = bills.map(bill => bill.id);
-  const isCharge = and(eq(kind, 'extra'), sql`${qty_billed} * ${price_billed} > 0`);
+  const isPrice = or(eq(kind, 'extra'), and(eq(kind, 'work'), like(name, `%${WHOLE}%`)));
+  const isCharge = and(isPrice, sql`${qty_billed} * ${price_billed} > 0`);
   const charges = db
     .select({id, bill, name, zone, object: reports.object_id})
     .from(reportLines)
@@ -78,6 +81,25 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => {
   const charged = pricesOfRooms(db, objectId).flatMap(({zone}) => zone ?? []);
   return roomsOf([], [...roomsOn(db, objectId).values(), ...charged]);
 };
+
+/** What the records of these objects have of work that is a price for a room itself. */
+function recordedPrices(db: Database, objectIds: readonly string[]): Map<string, Money> {
+  const {output_id, object_work_id, amount, deleted_at} = outputItems;
+  const rows = db
+    .select({output_id, amount: sql<Money>`sum(${amount})`})
+    .from(outputItems)
+    .innerJoin(objectWorks, eq(objectWorks.id, object_work_id))
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(
+      and(
+        ...[isOneOf(objectWorks.object_id, objectIds), isNull(deleted_at)],
+        like(workTypes.name, `%${WHOLE}%`),
+      ),
+    )
+    .groupBy(output_id)
+    .all();
+  return new Map(rows.map(row => [row.output_id, row.amount]));
+}
 
 interface WantedWork {
   objectIds?: readonly string[] | undefined;
@@ -129,7 +151,10 @@ export function workAtRoomPrices(
     })
     .filter(({ofDay}) => isAll || !ofDay);
   const linesOf = billReader(db);
-  return inRooms.flatMap(({note: room, ofDay, ...done}) => {
+  const ownPrices = recordedPrices(db, [...priced.keys()]);
+  return inRooms.flatMap(({note: room, ofDay, ...all}) => {
+    const done = {...all, work: kopecks(all.work - (ownPrices.get(all.id) ?? 0))};
+    if (done.work <= 0) return [];
     const at = {zone: customerZone(room)};
     const isPriced = (bill: CountedReport) => chargesOfRoom(linesOf(bill), at).length > 0;
     const price = priced.get(done.object)!.find(isPriced);

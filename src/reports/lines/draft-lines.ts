@@ -312,7 +312,7 @@ function withoutPriced(
   known: readonly ReportLine[],
 ): ReportLine[] {
   const places = new Set(known.map(placeKey));
-  const charges = [...known, ...pricesOfRooms(db, objectId)];
+  const charges = [...lines, ...known, ...pricesOfRooms(db, objectId)];
   const isPriced = (line: ReportLine) =>
     line.kind === 'work' && !places.has(placeKey(line)) && chargesOfRoom(charges, line).length > 0;
   return lines.map(line => (isPriced(line) ? markAdjusted({...line, qty_billed: 0}) : line));

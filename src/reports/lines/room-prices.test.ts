@@ -350,3 +350,31 @@ test('work at the price of its room asks for no new version of the bill of its d
   expect(changedReports(db, site)).toEqual([]);
   expect(liveReport(db, first).total_billed).toBe(22_500_00);
 });
+
+test('a rest of a room’s price that is recorded as work is billed', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  const advance = extraLine('Кухня под ключ, аванс', 'усл', 1, 20_000_00);
+  send(SECOND, [inRoom(advance, 'Кухня')]);
+  const before = getObjectFinance(db, site).unbilled;
+  work(priced('Кухня под ключ, остаток', 25_000_00), 1, THIRD.from, {note: 'Кухня'});
+  work(priced('Грунтовка', 100_00), 30, THIRD.from, {note: 'Кухня'});
+  expect(getObjectFinance(db, site).unbilled - before).toBe(25_000_00);
+  expect(reportTotals(startLines(db, site, THIRD)).billed).toBe(25_000_00);
+  work(priced('Кухня под ключ, доплата', 5_000_00), 1, SECOND.from, {note: 'Кухня'});
+  expect(changedReports(db, site).map(({now, inReport}) => now - inReport)).toEqual([5_000_00]);
+});
+
+test('a work that is the price of its room stands for the others there', () => {
+  const {db, site, priced, work, send, offered} = openPricedBedroom();
+  const others = offered();
+  const tiling = priced('Плитка', 1_500_00);
+  work(tiling, 20, SECOND.from, {note: 'Санузел'});
+  work(priced('Санузел под ключ', 95_000_00), 1, SECOND.from, {note: 'Санузел'});
+  const lines = startLines(db, site, SECOND);
+  expect(reportTotals(lines).billed).toBe(95_000_00);
+  expect(inRoomPrices(lines, [])).toEqual([expect.stringContaining('«Санузел под ключ»')]);
+  send(SECOND, lines);
+  expect(offered()).toEqual(others);
+  work(tiling, 3, THIRD.from, {note: 'Санузел'});
+  expect(reportTotals(startLines(db, site, THIRD)).billed).toBe(0);
+});

@@ -41,12 +41,15 @@ const worksOf = (lines: readonly ReportLine[], isBilled: boolean) =>
 
 /** Why a new bill begins without some of its work and material. */
 export function inRoomPrices(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
-  const works = others.flatMap(other =>
-    pricesOf(other.lines, worksOf(bill, false)).map(
+  const notesOn = (lines: readonly ReportLine[], where = '') =>
+    pricesOf(lines, worksOf(bill, false)).map(
       ({name, zone}) =>
-        `Работы в комнате «${zone}» выключены: «${name}» в отчёте за ${formatPeriod(other.bill)} стоит за всю комнату. Что сделано сверх этой цены, включите.`,
-    ),
-  );
+        `Работы в комнате «${zone}» выключены: «${name}»${where} стоит за всю комнату. Что сделано сверх этой цены, включите.`,
+    );
+  const works = [
+    ...notesOn(bill),
+    ...others.flatMap(other => notesOn(other.lines, ` в отчёте за ${formatPeriod(other.bill)}`)),
+  ];
   const hasPrice = others.some(({lines}) => lines.some(isRoomPrice));
   const out = bill.filter(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
   if (!hasPrice || out.length === 0) return works;
