@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, objects} from '#/db/schema/ledger';
-import {reportLines, reports} from '#/db/schema/records';
+import {reports} from '#/db/schema/records';
 import {brigadeLinks, brigadeReports} from '#/db/schema/team';
 import type {BilledReport, Money} from '#/domain';
 import {
@@ -19,7 +19,6 @@ import {
 import {isOfEarlierAccount, isOwnObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {reportContents} from './billing-amounts';
-import {toldFirstSent} from './first-sent';
 
 export interface ReportPayment {
   status: 'draft' | 'sent' | 'accepted' | 'paid';
@@ -187,52 +186,15 @@ export function openBills(
     const isOpen = (bill: CountedReport) => !unheard.has(bill.id) && isWorthReminding(restOf(bill));
     return [id, reportsInForce(bills).filter(isOpen)] as const;
   });
-  const since = owedSince(
-    db,
-    open.flatMap(([, bills]) => bills),
-  );
   return new Map(
     open.map(([objectId, bills]) => [
       objectId,
       bills.map(bill => ({
-        ...{id: bill.id, since: since(bill)},
+        ...{id: bill.id, since: bill.owedSince},
         ...{total: bill.totalBilled, rest: restOf(bill)},
       })),
     ]),
   );
-}
-
-/** Tells of each of these bills since when it is owed. */
-function owedSince(db: Database, bills: readonly CountedReport[]) {
-  const {id, report_id, deleted_at} = reportLines;
-  const isOfBill = isOneOf(
-    report_id,
-    bills.map(bill => bill.id),
-  );
-  const lines = db
-    .select({bill: report_id, id: sql<string>`min(${id})`})
-    .from(reportLines)
-    .innerJoin(reports, eq(reports.id, report_id))
-    .where(and(isOfBill, isNull(deleted_at), isToCustomer))
-    .groupBy(report_id)
-    .all();
-  const lineOf = new Map(lines.map(line => [line.bill, line.id]));
-  return (bill: CountedReport): string => {
-    const line = lineOf.get(bill.id);
-    return (line && toldFirstSent(line, bill)) ?? bill.owedSince;
-  };
-}
-
-/** Since when the customer owes a bill that changes now: he gets no further delay, unless he had paid. */
-export function owedAfterChange(
-  db: Database,
-  {id, object_id}: Pick<typeof reports.$inferSelect, 'id' | 'object_id'>,
-  now: string,
-): string {
-  const counted = countedReportsByObject(db, [object_id]).get(object_id) ?? [];
-  const bill = counted.find(report => report.id === id);
-  const isOwed = bill && !isAllButPaid(reportPayments(db, object_id).get(id)!);
-  return isOwed ? owedSince(db, [bill])(bill) : now;
 }
 
 interface Paid {

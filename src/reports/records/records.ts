@@ -19,8 +19,6 @@ import {
   toIsoDate,
   visibleLines,
 } from '#/domain';
-import {owedAfterChange} from '#/ledger/bills/billing';
-import {tellFirstSent} from '#/ledger/bills/first-sent';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
@@ -208,16 +206,12 @@ export function totalsToStore(
   };
 }
 
-/**
- * The lines are always replaced as a whole, and those of a bill tell since when it is owed. Part of the caller's
- * transaction.
- */
+/** The lines are always replaced as a whole. Part of the caller's transaction. */
 export function writeLines(
   tx: Database,
   reportId: string,
   lines: readonly ReportLine[],
   deps: ServiceDeps,
-  owedSince?: string,
 ): {total_fact: Money; total_billed: Money} {
   const totals = totalsToStore(lines);
   tx.update(reportLines).set({deleted_at: deps.now()}).where(isLiveLineOf(reportId)).run();
@@ -226,7 +220,7 @@ export function writeLines(
     const id = lineId(made.id, reportId, {place, zone: line.zone});
     return {
       ...made,
-      id: owedSince ? tellFirstSent(id, owedSince) : id,
+      id,
       report_id: reportId,
       kind: line.kind,
       source_id: line.source_id ?? null,
@@ -417,7 +411,7 @@ export function saveSentEdits(
     const {sent_at} = report;
     if (sent_at === null) throw new DomainError('Это черновик - он сохраняется сам');
     const before = storedText(tx, id);
-    const totals = writeLines(tx, id, lines, deps, owedAfterChange(tx, report, readAt));
+    const totals = writeLines(tx, id, lines, deps);
     const isOther = storedText(tx, id) !== before;
     const edit = isOther && {edited_at: readAt, sent_words: wordsToStore(tx, report, sent_at)};
     saveReport(tx, id, {...totals, ...edit}, deps);

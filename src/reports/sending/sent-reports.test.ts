@@ -67,26 +67,6 @@ describe('sending', () => {
     expect(forgivenBill(db, site, 200_00)).toBeNull();
   });
 
-  it('gives no further delay with a new version on any device, but begins anew once it was withdrawn', () => {
-    const {db, deps, site, report} = open();
-    const id = report();
-    const since = () =>
-      openBills(db, [site])
-        .get(site)
-        ?.map(bill => bill.since);
-    sendReport(db, id, pdf, deps);
-    for (const day of ['06', '07']) {
-      deps.at(`2026-04-${day}T09:00:00.000Z`);
-      sendReport(db, id, {...pdf, lines: [extraLine('Доставка', 'усл', 1, 900_00)]}, deps);
-      // It doesn't travel.
-      db.update(reports).set({sent_words: null}).run();
-      expect(since()).toEqual([NOW]);
-    }
-    withdrawReport(db, id, deps);
-    sendReport(db, id, pdf, deps);
-    expect(since()).toEqual([deps.now()]);
-  });
-
   it.each(['sent', 'saved and sent'])(
     'of a bill that was paid begins the delay anew once more is %s',
     how => {

@@ -2,7 +2,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {formatDate, isIsoDate, localDay, localNoon} from '#/domain';
-import {owedAfterChange} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {wordsToStore} from '#/reports/lines/sent-words';
 import {storeHandedOver} from '#/reports/records/handed-over';
@@ -76,7 +75,7 @@ export function sendInTx(
 
   retireLink(tx, report, deps);
   const sent_at = readAt ?? deps.now();
-  const totals = writeLines(tx, id, lines, deps, owedAfterChange(tx, report, sent_at));
+  const totals = writeLines(tx, id, lines, deps);
   const isStillAccepted = keepAccepted && report.accepted_at !== null;
   const version = {
     period_from: period.from,
