@@ -4,9 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {isAgreedSum, markAdjusted, parseQty, parseRubles, resetLinePrice} from '#/domain';
 import {removePeriodWork, removeStockMaterial, writeOffAsBilled} from '#/reports/lines/additions';
 import type {EditedLine} from '#/reports/lines/edited-lines';
-import {usedMaterial, withReturnedMaterial} from '#/reports/lines/waiting-material';
 import {
-  askToBringMaterial,
   askToRemoveWork,
   askToReturnMaterial,
   askToWriteOffAsBilled,
@@ -48,7 +46,6 @@ export const LineCard = memo(function LineCard({line, percent, rooms = []}: Line
   const changeLines = useLineChange();
   const remove = useRemoval(line);
   const offerWriteoff = useWriteoffOffer(line);
-  const offerMaterial = useMaterialOffer();
   const hasTypedQty = useRef(false);
   const [texts, setTexts] = useState(() => openLine(line));
   if (texts.line !== line) setTexts(followLine(texts, line));
@@ -72,9 +69,7 @@ export const LineCard = memo(function LineCard({line, percent, rooms = []}: Line
   };
   const switchIn = (on: boolean) => {
     setTexts({...texts, out: !on});
-    const changed = markAdjusted({...line, qty_billed: on ? line.qty_fact : 0});
-    if (on) offerMaterial(changed);
-    change(changed);
+    change(markAdjusted({...line, qty_billed: on ? line.qty_fact : 0}));
   };
   const {out, qty, price} = texts;
   const {ownPrice, removal, inReport, amount} = lineControls(line, percent, out);
@@ -153,24 +148,6 @@ function useWriteoffOffer(line: EditedLine): () => void {
   return () => {
     const typed = current();
     if (typed && writesOffOther(typed)) askToWriteOffAsBilled(appAlert, typed, correct);
-  };
-}
-
-/** Asks whether the material that was taken out with a work comes back with it. */
-function useMaterialOffer(): (work: EditedLine) => void {
-  const db = useWorkspaceDb();
-  const {appAlert} = useWorkspaceActions();
-  const {now} = useEditor();
-  const changeLines = useLineChange();
-  return work => {
-    const {lines: before, objectId, period, includeMaterials} = now();
-    if (!period || !includeMaterials) return;
-    const used = usedMaterial(db, objectId, period);
-    const returned = (lines: readonly EditedLine[]) => withReturnedMaterial(lines, before, used);
-    const {named} = returned(replaceLine(before, work));
-    if (named) {
-      askToBringMaterial(appAlert, named, () => changeLines(lines => returned(lines).lines));
-    }
   };
 }
 

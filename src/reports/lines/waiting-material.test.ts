@@ -8,12 +8,7 @@ import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {changedReports} from './report-changes';
-import {
-  materialInPrices,
-  usedMaterial,
-  waitingMaterial,
-  withReturnedMaterial,
-} from './waiting-material';
+import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -134,45 +129,6 @@ it.each([false, true])(
     expect(reportTotals(left()).billed).toBe(9_045_00);
   },
 );
-
-it.each<[string, typed: number | null, returned: [string, number], price?: ReportLine]>([
-  ['as it had gone', null, ['Штукатурка, 270\u00a0кг', 360]],
-  ['but not what was typed', 80, ['', 80]],
-  [
-    'also out of the price for its room',
-    null,
-    ['Штукатурка, 270\u00a0кг', 360],
-    inRoom(extraLine('Под ключ', 'усл', 1, 20_000_00), 'Детская'),
-  ],
-])('material comes back with its work, %s', (_, typed, returned, price) => {
-  const {db, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
-  const plaster = material({name: 'Штукатурка', unit: 'кг'});
-  buy(plaster, 400, 16_00);
-  const plastering = priced('Штукатурка стен', 600_00, 'м²');
-  const room = (note: string, qty: number) =>
-    work(plastering, 30, FIRST.from, {note, writeoffs: [{material_id: plaster, qty}]});
-  room('Детская', 270);
-  room('Гардероб', 90);
-  const used = usedMaterial(db, site, FIRST);
-  const isNursery = isIn('Детская');
-  const lines = startLines(db, site, FIRST).map(line =>
-    isNursery(line) ? markAdjusted({...line, qty_billed: 0}) : line,
-  );
-  if (price) lines.unshift(price);
-  const bill = {lines, includeMaterials: true};
-  expect(waitingMaterial(bill, used) === null).toBe(price !== undefined);
-  const offered = materialInPrices(bill, used)!;
-  expect(offered.lines.at(-1)?.qty_billed).toBe(90);
-  const without = offered.lines.map(line =>
-    typed !== null && line.kind === 'material' ? {...line, qty_billed: typed} : line,
-  );
-  const again = without.map(line => ({
-    ...line,
-    ...(isNursery(line) && line.kind === 'work' && {qty_billed: 30}),
-  }));
-  const {lines: all, named} = withReturnedMaterial(again, without, used);
-  expect([named, all.at(-1)?.qty_billed]).toEqual(returned);
-});
 
 it.each<[room: string, price: ReportLine | undefined, now: number[], next: number[]]>([
   ['Спальня', undefined, [], [17, 2]],

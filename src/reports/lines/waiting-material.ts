@@ -203,22 +203,6 @@ export function looseMaterial<Line extends ReportLine>(
   ).filter(({named}) => named !== '');
 }
 
-/** Brings back the material that had gone with work which the bill charges again; other quantities stay as typed. */
-export function withReturnedMaterial<Line extends ReportLine>(
-  lines: readonly Line[],
-  before: readonly ReportLine[],
-  used: readonly Used[],
-): WithMaterial<Line> {
-  const ways = [chargedWork, billedWork].map(worksOf => ({
-    then: usedByWorks(worksOf(before), used),
-    now: usedByWorks(worksOf(lines), used),
-  }));
-  return withMaterial(lines, line => {
-    const gone = ways.find(({then}) => then(line) === line.qty_billed);
-    return gone ? gone.now(line) : line.qty_billed;
-  });
-}
-
 /** Where a sent bill has no more material than its works have used, none comes in with those that it leaves out. */
 export function withoutLateMaterial<Line extends ReportLine>(
   lines: readonly Line[],

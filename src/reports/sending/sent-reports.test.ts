@@ -1,5 +1,4 @@
 import {describe, expect, it, test} from 'vitest';
-import {reports} from '#/db/schema/records';
 import {extraLine} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {createCashOp} from '#/ledger/money/cash';

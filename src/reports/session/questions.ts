@@ -275,11 +275,3 @@ export function askToWriteOffAsBilled(
     {text: `Списать ${billed}`, onPress: correct},
   ]);
 }
-
-/** What was taken out with a work that comes back into the bill. */
-export function askToBringMaterial(ask: Ask, named: string, bring: () => void): void {
-  ask('Вернуть и материал?', `Он убран из отчёта вместе с этой работой: ${named}.`, [
-    {text: 'Нет', style: 'cancel'},
-    {text: 'Вернуть', onPress: bring},
-  ]);
-}
