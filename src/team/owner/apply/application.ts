@@ -11,11 +11,10 @@ import type {Sha1} from '#/sync/name-ids';
 import type {Booking} from './booking';
 import {bookRequest} from './booking';
 import {givenFromRecords, hasGivenLines, journalGiven} from './given-rows';
-import {budgetDeps, findRecords, ID_BUDGET, requestIds, undoneOfRecord} from './id-budget';
+import {budgetDeps, findRecords, ID_BUDGET, requestIds, undoneIds} from './id-budget';
 import {appliedGen, appliedRecords, journalRequest} from './journal';
 import {saveLabor} from './labor';
 import type {MaterialChoices} from './material-choice';
-import {changeAgain} from './owners-changes';
 import type {PlacedRequest} from './request-terms';
 import {genOf, presentOf} from './request-terms';
 import {serial} from './serial';
@@ -53,15 +52,13 @@ export async function applyNow(
   const known = journaled(db, given);
   if (known) return known;
   const request = placed(db, given);
-  const undone = undoneOfRecord(db, request);
-  assertNothingLeft(db, request, undone);
+  assertNothingLeft(db, request);
   const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
   const photos: string[] = [];
   for (const {id, mime} of request.files) photos.push(await context.saveFile(id, mime));
   return immediately(
     db,
-    tx =>
-      journaled(tx, request) ?? enter(tx, {request, choices, photos, undone}, ids, context.now()),
+    tx => journaled(tx, request) ?? enter(tx, {request, choices, photos}, ids, context.now()),
   );
 }
 
@@ -76,7 +73,8 @@ function journaled(db: Database, request: OwnerRequest): RecordRef[] | null {
  * The records of an undone acceptance come back with an older copy, or with the first pull after it,
  * and no journal row tells of them.
  */
-function assertNothingLeft(db: Database, request: OwnerRequest, undone: readonly string[]): void {
+function assertNothingLeft(db: Database, request: OwnerRequest): void {
+  const undone = undoneIds(request);
   if (undone.length === 0) return;
   const left = () => standingRecords(db, findRecords(db, undone), presentOf(request));
   if (!hasPulled(db) || left().length > 0) {
@@ -101,11 +99,10 @@ function placed(db: Database, request: OwnerRequest): PlacedRequest {
 function enter(tx: Database, booking: Booking, ids: readonly string[], now: string): RecordRef[] {
   const {request} = booking;
   const existing = findRecords(tx, ids);
-  const isNew = existing.length === 0;
-  const records = isNew ? create(tx, booking, ids, now) : adopt(tx, request, existing, now);
+  const records =
+    existing.length === 0 ? create(tx, booking, ids, now) : adopt(tx, request, existing, now);
   journalRequest(tx, request, records, now);
   saveLabor(tx, request, now);
-  if (isNew) changeAgain(tx, records, booking.undone, {now: () => now});
   return records;
 }
 

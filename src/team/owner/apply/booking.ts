@@ -3,15 +3,17 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {purchases} from '#/db/schema/ledger';
+import {findRow} from '#/db/find-row';
 import {createOutput} from '#/ledger/output/outputs';
 import {pricesBefore} from '#/ledger/output/recorded-price';
 import {createUse} from '#/ledger/stock/reusable';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
+import {findRecords, undoneIds} from './id-budget';
 import type {MaterialChoices} from './material-choice';
 import {handedMaterial, purchaseItems, usedMaterialFinder} from './material-choice';
-import {purchaseBefore} from './owners-changes';
 import {priceLineOf} from './prices-of-day';
 import type {MaterialLine, PlacedRequest} from './request-terms';
 import {
@@ -29,8 +31,6 @@ export interface Booking {
   request: PlacedRequest;
   choices: MaterialChoices;
   photos: readonly string[];
-  /** The ids that undone acceptances have used. */
-  undone: readonly string[];
 }
 
 export interface Booked {
@@ -123,7 +123,7 @@ function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booke
 
 function bookPurchase(
   tx: Database,
-  {request, choices, photos, undone}: Booking,
+  {request, choices, photos}: Booking,
   deps: ServiceDeps,
 ): Booked {
   if (purchaseWithoutRecords(request)) return {given: [], mayBeEmpty: true};
@@ -137,9 +137,9 @@ function bookPurchase(
     no_document: photos.length === 0,
     cash_out: request.paid_by !== 'member',
   };
-  const earlier = purchaseBefore(tx, request.id, undone);
+  const undone = findRecords(tx, undoneIds(request)).find(({entity}) => entity === 'purchases');
   // What was used of it comes from it again.
-  if (earlier) restorePurchase(tx, earlier, purchase, deps);
+  if (undone) restorePurchase(tx, findRow(tx, purchases, undone.id)!, purchase, deps);
   else createManualPurchase(tx, purchase, deps);
   return {given: [], mayBeEmpty: false};
 }

@@ -8,7 +8,7 @@ import {ENTITY_ORDER} from '#/sync/capture/entity-order';
 import type {Sha1} from '#/sync/name-ids';
 import {uuid5, uuidV5} from '#/sync/name-ids';
 import type {Generation} from './request-terms';
-import {earlierRequests, undoneGens} from './request-terms';
+import {undoneGens} from './request-terms';
 
 export const ID_BUDGET = 120;
 
@@ -33,21 +33,6 @@ export function isMadeBy(acceptance: Generation): (recordId: string) => boolean 
 /** Those of all the request's undone acceptances. */
 export const undoneIds = (request: OwnerRequest): string[] =>
   Array.from({length: undoneGens(request)}, (_, gen) => idsOf({id: request.id, gen})).flat();
-
-/**
- * Also those of its record's earlier requests, the first one's first: what was undone and then declined or
- * withdrawn, the crew sends again in another.
- */
-export function undoneOfRecord(db: Database, request: OwnerRequest): string[] {
-  const isBooked = (id: string, gen: number) =>
-    findRecords(db, [uuid5(id, names(gen, 1)[0]!)]).length > 0;
-  const earlier = earlierRequests(request).flatMap(id => {
-    const ids: string[] = [];
-    for (let gen = 0; isBooked(id, gen); gen++) ids.push(...idsOf({id, gen}));
-    return ids;
-  });
-  return [...earlier, ...undoneIds(request)];
-}
 
 export interface BudgetDeps extends ServiceDeps {
   drawn(): string[];

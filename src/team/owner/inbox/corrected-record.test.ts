@@ -2,13 +2,7 @@ import {expect, test} from 'vitest';
 import {editBody} from '#/crews/requests/edit-form';
 import {inboxFlags} from '#/crews/requests/inbox-card';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {createObject} from '#/ledger/objects/objects';
-import {
-  deleteOutput,
-  getOutputForEdit,
-  planOutputMove,
-  updateOutput,
-} from '#/ledger/output/output-edits';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput, listOutputs} from '#/ledger/output/outputs';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
@@ -204,25 +198,4 @@ test.each(CASES)('the owner %s after that is his debt, which stays', async (act,
   await expect(undo()).rejects.toThrow('Запись в принятом отчёте - приёмку не отменить');
   const owed = SENT * CREW;
   expect(await figures()).toEqual({earned: metres * OWNER, labor: owed, owed});
-});
-
-test('a record that he has declined by mistake is as he had it once the crew sends it again', async () => {
-  const {owner, space, undo, accept, sendAgain} = await openAccepted();
-  const {db, deps} = owner;
-  const room = createObject(db, {name: 'Гараж'}, deps);
-  const {output, items} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
-  const change = {...output, object_id: room, note: 'Ворота', items, writeoffs: []};
-  const later = () => deps.at(new Date(Date.parse(deps.now()) + 1000).toISOString());
-  later();
-  updateOutput(db, output.id, change, deps, planOutputMove(db, items, room));
-  later();
-  expect(await undo()).toBe('done');
-  const [declined] = await owner.team.requests(space, {status: 'pending'});
-  await owner.team.reject(space, declined!.id, 'Не та кнопка');
-  await sendAgain();
-  later();
-  await accept();
-  expect(listOutputs(db)).toMatchObject([
-    {object_id: room, note: 'Ворота', total: SENT * OWNER * 100},
-  ]);
 });

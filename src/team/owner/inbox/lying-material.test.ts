@@ -55,11 +55,6 @@ it('writes off with a crew’s work what lies on the object, and once only if it
   await undo(request);
   const again = {...request, apply_gen: 1, unaccepted_at: deps.now()};
   await accept(again);
-
-  await undo(again);
-  const lines = work().lines.map(line => ({...line, qty: 4}));
-  await apply({...again, lines, status: 'approved', apply_gen: 2});
-  expect(at(cable, house)).toEqual([94, 0]);
 });
 
 it('writes off also what the evening’s receipt brings to the object', async () => {

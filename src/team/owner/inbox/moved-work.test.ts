@@ -105,6 +105,7 @@ async function acceptedWork(
 
 type Accepted = Awaited<ReturnType<typeof acceptedWork>>;
 
+const SENT = {lies: [3, 0], held: 3, costs: [12, 0]};
 const MOVED = {lies: [3, 0], held: 3, costs: [0, 12]};
 const NEVER = {lies: [15, 0], held: 15, costs: [0, 0]};
 
@@ -142,7 +143,7 @@ test.each(DEVICES.flatMap(mover => Object.keys(SINCE).map(since => [mover, since
   async (mover, since) => {
     const work = await acceptedWork();
     const {phone, tablet, meet, garage, edit, figures, warehouses, undo} = work;
-    expect(figures(phone)).toEqual({lies: [3, 0], held: 3, costs: [12, 0]});
+    expect(figures(phone)).toEqual(SENT);
     const before = warehouses();
     edit(work[mover], garage);
     expect(figures(work[mover])).toEqual(MOVED);
@@ -173,7 +174,7 @@ test('what was brought for a crew and handed to it there is back with it once it
 });
 
 test.each(DEVICES)(
-  'moved work takes its material once though both devices accept it anew, the %s first',
+  'moved work is back where the crew had sent it, and takes its material once, though both devices accept it anew, the %s first',
   async first => {
     const work = await acceptedWork();
     const {phone, tablet, meet, garage, edit, undo, acceptOnBoth, figures} = work;
@@ -183,7 +184,7 @@ test.each(DEVICES)(
     await meet();
     await acceptOnBoth(work[first]);
     await meet();
-    expect([phone, tablet].map(figures)).toEqual([MOVED, MOVED]);
+    expect([phone, tablet].map(figures)).toEqual([SENT, SENT]);
     await undo(phone);
     await meet();
     expect([phone, tablet].map(figures)).toEqual([NEVER, NEVER]);

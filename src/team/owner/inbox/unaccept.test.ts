@@ -4,13 +4,7 @@ import type {RecordRef} from '#/ledger/crews/origins';
 import {addToJournal, recordOrigins} from '#/ledger/crews/origins';
 import {getPurchaseForEdit, splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
-import {
-  deleteOutput,
-  getOutputForEdit,
-  planOutputMove,
-  updateOutput,
-} from '#/ledger/output/output-edits';
-import {listOutputs} from '#/ledger/output/outputs';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {listTrash} from '#/ledger/trash/trash';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -112,33 +106,6 @@ test('a purchase that a crew has partly used names where the rest lies and what 
   expect([await finish(used), await finish(bought)]).toEqual(['done', 'done']);
 });
 
-test('a purchase stays on the object to which the owner has moved it, however often it is corrected', async () => {
-  const {db, deps, house, object, at, purchase, apply, finish} = undoingBooks();
-  const right = object('Садовая');
-  const bought = purchase({lines: [itemLine({name: 'Гофра', qty: 12})]});
-  const records = await apply(bought);
-  const {purchase: row, items} = getPurchaseForEdit(
-    db,
-    records.find(({entity}) => entity === 'purchases')!.id,
-  )!;
-  const pipe = items[0]!.material_id;
-  deps.at('2026-03-11T10:00:00.000Z');
-  updatePurchase(db, row.id, {...row, items, object_id: right}, deps);
-  for (const [apply_gen, qty] of [
-    [1, 15],
-    [2, 20],
-  ] as const) {
-    // prettier-ignore
-    deps.at(`2026-03-12T1${apply_gen}:00:00.000Z`);
-    expect(await finish({...bought, apply_gen: apply_gen - 1})).toBe('done');
-    await apply({...bought, lines: [itemLine({name: 'Гофра', qty})], apply_gen});
-    expect([at(pipe, right), at(pipe, house)]).toEqual([
-      [qty, 0],
-      [0, 0],
-    ]);
-  }
-});
-
 test('a purchase that a crew has put on another object and back stands where it says', async () => {
   const {db, deps, house, object, at, purchase, apply, finish} = undoingBooks();
   const other = object('Садовая');
@@ -198,48 +165,6 @@ test('what was used of a purchase comes from it again once it is accepted anew',
   const lines = [itemLine({...line, qty: 60, price: 42_00})];
   await apply({...bought, lines, apply_gen: 1});
   expect(places()).toEqual(right);
-});
-
-test('what the owner has changed in accepted work is so again once it was corrected, but for what that has changed', async () => {
-  const {db, deps, house, cable, buy, material, object, figures, ...books} = undoingBooks();
-  const {work, apply, finish, hand} = books;
-  hand(20);
-  const plaster = material({name: 'Штукатурка', unit: 'кг'});
-  buy(plaster, 500, 15_00, house);
-  const tape = {name: 'Лента', unit: 'м', ref: null};
-  buy(material({name: 'Лента', unit: 'м'}), 10, 20_00, house);
-  const used = {name: 'Кабель', unit: 'м', ref: cable};
-  const request = work({note: 'с/у', materials: [{...used, qty: 5}, {...tape, qty: 1}]}); // prettier-ignore
-  const [output] = await apply(request);
-  const {output: row, items, writeoffs} = getOutputForEdit(db, output!.id)!;
-  const right = object('Садовая');
-  const change = {
-    ...{object_id: right, note: 'Ванная'},
-    items: items.map(item => ({...item, price: 350_00})),
-    writeoffs: [...writeoffs, {material_id: plaster, qty: 120}],
-  };
-  const moves = planOutputMove(db, items, right);
-  deps.at('2026-03-11T10:00:00.000Z');
-  updateOutput(db, row.id, {...row, ...change}, deps, moves);
-
-  for (const [apply_gen, qty] of [
-    [1, 7],
-    [2, 8],
-  ] as const) {
-    // prettier-ignore
-    deps.at(`2026-03-12T1${apply_gen}:00:00.000Z`);
-    expect(await finish({...request, apply_gen: apply_gen - 1})).toBe('done');
-    expect(figures()).toEqual(NOTHING);
-    await apply({...request, date: '2026-03-08', materials: [{...used, qty}], apply_gen});
-    const outputs = listOutputs(db);
-    expect(outputs).toMatchObject([{object_id: right, note: 'Ванная', work_date: '2026-03-08'}]);
-    const now = getOutputForEdit(db, outputs[0]!.id)!;
-    expect(now.items).toMatchObject([{price: 350_00}]);
-    expect(now.writeoffs.map(({material_id, qty}) => [material_id, qty])).toEqual([
-      [cable, qty],
-      [plaster, 120],
-    ]);
-  }
 });
 
 test.each([0, 30])(
