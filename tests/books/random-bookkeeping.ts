@@ -30,7 +30,6 @@ import {
   deleteOutput,
   getOutputForEdit,
   planOutputMove,
-  splitOutput,
   updateOutput,
 } from '#/ledger/output/output-edits';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
@@ -333,12 +332,6 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
     splitPurchase(db, found?.purchase.id ?? '', marked, anyPlace(), deps);
   }
 
-  function splitWork(): void {
-    const id = anyRecord('outputs') ?? '';
-    const {items = [], writeoffs = []} = getOutputForEdit(db, id) ?? {};
-    splitOutput(db, id, items[0]?.id ?? '', writeoffs.slice(0, 1), deps);
-  }
-
   function returnAll(): void {
     moveAllFromObject(db, dice.pick(sites), null, anyDay(), deps);
   }
@@ -379,7 +372,6 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
       return dice.pick([
         {name: 'restore', run: restore},
         {name: 'split', run: split},
-        {name: 'split work', run: splitWork},
         {name: 'hand over', run: handOver},
         {name: 'return all', run: returnAll},
       ]);

@@ -740,61 +740,6 @@ test('what was bought on two days is booked one after the other', async ({page, 
   await expect(page).toHaveURL(/\/warehouse$/);
 });
 
-test('a work goes to its right object with its told price, and material that may be of another one stays', async ({
-  page,
-  standIn,
-}) => {
-  const {items, ...heard} = await openSite(page);
-  await giveConsent(page);
-  const enamel = await page.evaluate(() => {
-    const {appDb: db, seedDeps: deps, ledger} = app;
-    ledger.createObject(db, {name: 'Гараж'}, deps);
-    const card = {name: 'Эмаль', unit: 'м', is_consumable: false};
-    const material_id = ledger.createMaterial(db, card, deps);
-    const lines = [{material_id, qty: 9, price: 100_00}];
-    ledger.createManualPurchase(db, {doc_date: '2026-03-02', items: lines}, deps);
-    return material_id;
-  });
-  const [cable, sockets] = items;
-  const day = {...heard, buys: [], warnings: []};
-  const used = {material_name: 'эмаль', material_match: enamel, qty: 5, unit: 'м', reason: ''};
-  const wrong = {...cable!, qty: 0, spoken_price: null, is_correction: true};
-  standIn.model.script(
-    'voice_output',
-    {...day, items: [{...cable!, qty: 20}, sockets!], writeoffs: [used]},
-    {...day, items: [wrong], writeoffs: [], site: 'в гараже'},
-  );
-  const tell = async () => {
-    await button(page, 'Надиктовать выработку').click();
-    await page.getByRole('radio', {name: 'Дом'}).click();
-    await dictate(page);
-  };
-  await tell();
-  await button(page, 'Провести выработку').click();
-  await answer(page, 'Какая цена верна?', 'Сказанная, и дальше на объекте');
-  await expect(page).toHaveURL(/\/object\//);
-  await tell();
-  await page.getByRole('radio', {name: /· 20\sм$/}).click();
-  await button(page, /^Исправить: Дом → Гараж$/).click();
-  await button(page, 'Сохранить изменения').click();
-  await expect(page).toHaveURL(/\/object\//);
-  const booked = await page.evaluate(() =>
-    app.expoDb
-      .getAllSync(
-        `SELECT name, total, (SELECT sum(qty) FROM writeoffs w WHERE output_id = outputs.id) AS used
-        FROM outputs JOIN objects o ON o.id = object_id WHERE outputs.deleted_at IS NULL ORDER BY name`,
-      )
-      .map(row => Object.values(row)),
-  );
-  expect(booked).toEqual([
-    ['Гараж', 2200_00, null],
-    ['Дом', 3500_00, 5],
-  ]);
-  const waiting = () =>
-    app.expoDb.getAllSync('SELECT id FROM llm_jobs WHERE deleted_at IS NULL').length;
-  expect(await page.evaluate(waiting)).toBe(0);
-});
-
 test('a day that was dictated on the wrong object is booked on the right one', async ({
   page,
   standIn,

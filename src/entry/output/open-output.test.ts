@@ -79,20 +79,3 @@ it('shows a tool as the record had it: in use, or left out', () => {
   createOutput(db, {...day, writeoffs: used}, deps);
   expect(shown(without)).toEqual({wo: {}, off: {}});
 });
-
-it('doubts no material where a correction changes the object only', () => {
-  const {db, deps, object, material} = openBooks();
-  const [cafe, house] = [object('Кафе'), object('Дом')];
-  const frame = material({name: 'Рамка', unit: 'шт'});
-  const work = addObjectWork(db, cafe, {name: 'Розетка', unit: 'шт', price: 100}, deps);
-  const items = [{object_work_id: work, qty: 3}];
-  const day = {object_id: cafe, work_date: '2026-03-01', items};
-  const editId = createOutput(db, {...day, writeoffs: [{material_id: frame, qty: 3}]}, deps);
-  const opened = (qty: string) =>
-    openOutput(db, {editId, lineId: work, qty, siteId: house}, TODAY)!.start;
-  expect(opened('3')).toMatchObject({objectId: house, entry: {wo: {[frame]: '3'}}});
-  expect(['3', '4'].map(qty => opened(qty).entry.woFor)).toEqual([
-    undefined,
-    {[frame]: {[work]: '3'}},
-  ]);
-});

@@ -1,15 +1,12 @@
 import type {Database} from '#/db/database';
-import {formatDate, mapById, parseRubles, roundQty} from '#/domain';
-import {namedMaterial} from '#/ledger/jobs/voice-output-result';
+import {formatDate, mapById, parseRubles} from '#/domain';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
-import {getOutputForEdit, planOutputMove} from '#/ledger/output/output-edits';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {spentWithoutWork} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
-import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
-import {movedOutput} from './output-move';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
 import {
   changeWorks,
@@ -18,8 +15,7 @@ import {
   newOutput,
   withTypedWriteoff,
 } from './output-state';
-import type {PickedWorks} from './output-works';
-import {mergedLines, volumesOf} from './output-works';
+import {volumesOf} from './output-works';
 import {recognizeSwaps} from './output-writeoffs';
 import {materialLine} from './typed-over';
 
@@ -34,17 +30,10 @@ export interface OutputParams {
   workDate?: string;
   /** A work or a material of the edited record, and how much of it there is to be. */
   lineId?: string;
-  /** The work that was done in place of that one. */
-  rightId?: string;
   qty?: string;
-  /** The material of which there is to be as much as of the corrected `part` of that work. */
-  along?: string;
-  part?: string;
   /** Of that work. */
   price?: string;
-  /** Where the work of the edited record was really done. */
   room?: string;
-  siteId?: string;
 }
 
 /** What the form starts from. */
@@ -59,8 +48,6 @@ export interface OpenedOutput {
   start: OutputState;
   /** The form was opened for this object and offers no other. */
   objectIsGiven: boolean;
-  /** It takes a single work to its right object. */
-  isWorkNamed?: boolean;
 }
 
 /** A norm that was made or changed since the record says more of today's work than what was used then. */
@@ -75,59 +62,22 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
 function withCorrection(
   db: Database,
   state: OutputState,
-  {output}: OutputForEdit,
-  {
-    lineId = '',
-    rightId,
-    qty = '',
-    along = '',
-    part = '',
-    price = '',
-    room = state.entry.note,
-    workDate,
-  }: OutputParams,
+  {lineId = '', qty = '', price = '', room = state.entry.note, workDate}: OutputParams,
 ): OutputState {
-  const {entry} = state;
-  const date = workDate ? formatDate(workDate) : entry.date;
+  const date = workDate ? formatDate(workDate) : state.entry.date;
   const priced = parseRubles(price);
   const prices = priced === null ? state.prices : {...state.prices, [lineId]: priced};
-  const corrected = {...state, prices, entry: {...entry, note: room, date}};
+  const corrected = {...state, prices, entry: {...state.entry, note: room, date}};
+  if (!qty) return corrected;
+  const {entry} = corrected;
   const material = materialLine(entry, lineId);
-  if (material in entry.wo) {
-    return {...corrected, entry: withTypedWriteoff(corrected.entry, material, qty)};
-  }
-  const withVolume = (old: PickedWorks) => {
-    if (!rightId && (old.qty[lineId] ?? qty) === qty) return old;
-    const {[lineId]: _, ...others} = old.qty;
-    const right = rightId ?? lineId;
-    const [own, more] = [others[right] ?? '', qty].map(text => readQty(text).value ?? 0);
-    return {...old, qty: {...others, [right]: qtyToInput(roundQty(own! + more!))}};
-  };
-  const normsOf = (volumes: PickedWorks['qty']) => normMaterials(db, volumesOf(volumes));
-  // With a work that was not done at all its material goes, too.
-  const isDone = readQty(qty).value !== 0;
-  const asked = normsOf({...entry.qty, [lineId]: qty});
-  const named = namedMaterial(output).filter(id => isDone || asked.has(id));
-  const changed = changeWorks(corrected, withVolume, normsOf, named);
-  return along
-    .split(',')
-    .filter(Boolean)
-    .reduce((now, id) => {
-      const line = materialLine(entry, id);
-      return {...now, entry: withTypedWriteoff(now.entry, line, part)};
-    }, changed);
-}
-
-/** With the prices of the right object, to be looked at before it is saved. */
-function onRightSite(
-  db: Database,
-  state: OutputState,
-  {output, items}: OutputForEdit,
-  siteId?: string,
-): OutputState {
-  const site = siteId && siteId !== state.objectId ? getObject(db, siteId) : null;
-  if (!site) return state;
-  return movedOutput(state, site, planOutputMove(db, mergedLines(items), site.id, output));
+  return material in entry.wo
+    ? {...corrected, entry: withTypedWriteoff(entry, material, qty)}
+    : changeWorks(
+        corrected,
+        old => ({...old, qty: {...old.qty, [lineId]: qty}}),
+        volumes => normMaterials(db, volumesOf(volumes)),
+      );
 }
 
 /** Null when the record to edit or copy is gone. */
@@ -147,15 +97,13 @@ export function openOutput(
     const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
     if (!editId) swaps.wo = withoutNewNorms(db, swaps.wo, saved);
     const asSaved = {...state, entry: {...entry, ...swaps}};
-    const start = withCorrection(db, asSaved, saved, {...corrected, workDate});
     return {
       mode: editId ? 'edit' : 'copy',
       day,
       saved,
       edited: editId ? saved : null,
-      start: onRightSite(db, start, saved, corrected.siteId),
+      start: withCorrection(db, asSaved, {...corrected, workDate}),
       objectIsGiven: !editId && given !== null,
-      isWorkNamed: Boolean(corrected.lineId && corrected.siteId),
     };
   }
   // Whoever fills in a forgotten day begins it.

@@ -228,34 +228,28 @@ export function atListedPrice(state: OutputState, lineId: string): OutputState {
   return {...state, prices};
 }
 
-/** `normsOf` gives the material that the norms ask for at the volumes; what is `named` stays as it was said. */
+/** `normsOf` gives the material that the norms ask for at the volumes. */
 export function changeWorks(
   state: OutputState,
   edit: (old: PickedWorks) => PickedWorks,
   normsOf: (qty: Volumes) => NormMaterials,
-  named: readonly string[] = [],
 ): OutputState {
   const {entry} = state;
   const {qty, picked} = edit(entry);
   if (qty === entry.qty) return {...state, entry: {...entry, picked}};
-  const followed = followVolumes(entry, normsOf(entry.qty), named);
+  const followed = followVolumes(entry, normsOf(entry.qty));
   return {...state, entry: {...followed, qty: {...qty}, picked}};
 }
 
 /** What stays of the write-offs keeps in mind for which volumes it was entered. */
-function followVolumes(
-  entry: OutputEntry,
-  norms: NormMaterials,
-  named: readonly string[],
-): OutputEntry {
+function followVolumes(entry: OutputEntry, norms: NormMaterials): OutputEntry {
   const own = Object.entries(entry.wo).filter(
-    ([id, text]) => named.includes(id) || !isByNorm(norms, id, readQty(text).value),
+    ([id, text]) => !isByNorm(norms, id, readQty(text).value),
   );
-  const typed = own.filter(([id]) => !named.includes(id));
   return {
     ...entry,
     wo: Object.fromEntries(own),
-    woFor: {...Object.fromEntries(typed.map(([id]) => [id, entry.qty])), ...entry.woFor},
+    woFor: {...Object.fromEntries(own.map(([id]) => [id, entry.qty])), ...entry.woFor},
     extraWo: entry.extraWo.map(line => ({...line, qtyFor: line.qtyFor ?? entry.qty})),
   };
 }

@@ -56,8 +56,7 @@ export function useOutputPosting(
     () => {
       const done = () => leave('/');
       if (!edited || !state.move || !state.objectId) return done();
-      const moved = {...edited.output, isNamed: opened.isWorkNamed};
-      askAboutToldBeside(db, moved, state.objectId, {deps: seedDeps, attempt, done});
+      askAboutToldBeside(db, edited.output, state.objectId, {deps: seedDeps, attempt, done});
     },
   );
   return () => {

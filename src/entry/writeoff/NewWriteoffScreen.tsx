@@ -5,15 +5,16 @@ import {withDate} from '#/widgets/forms/form-state';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {DraftWriteoff} from './DraftWriteoff';
 import {LyingWriteoff} from './LyingWriteoff';
-import type {CorrectedWriteoff} from './open-writeoff';
 import {newWriteoff, openUse, openWriteoff} from './open-writeoff';
 import {SingleWriteoff} from './SingleWriteoff';
 
 /** The parameters of the route. */
-export interface WriteoffParams extends CorrectedWriteoff {
+export interface WriteoffParams {
   /** What the assistant proposes. */
   draft?: string;
   editId?: string;
+  /** What its quantity is to be. */
+  qty?: string;
   useId?: string;
   /** The object on which everything that lies there may have been used up, until this day. */
   lying?: string;
@@ -25,10 +26,10 @@ export function NewWriteoffScreen({draft, lying, date, ...records}: WriteoffPara
   return draft ? <DraftWriteoff draft={draft} /> : <RecordScreen {...records} />;
 }
 
-function RecordScreen({editId, useId, ...is}: Omit<WriteoffParams, 'draft'>) {
+function RecordScreen({editId, useId, qty}: Omit<WriteoffParams, 'draft'>) {
   const db = useWorkspaceDb();
   const open = (today: string) => {
-    if (editId) return openWriteoff(db, recordNow(db, 'writeoff', editId), is);
+    if (editId) return openWriteoff(db, recordNow(db, 'writeoff', editId), qty);
     return useId ? openUse(db, recordNow(db, 'use', useId)) : newWriteoff(today);
   };
   const form = useFollowedForm(today => {

@@ -18,11 +18,7 @@ it('opens a write-off for editing, on its own day or on the local day of its rec
     date: '2026-03-01',
     start: {material_id: cable, place: house, qty: '1,5'},
   });
-  const right = {siteId: object('Дача'), workDate: '2026-03-02'};
-  expect(openWriteoff(db, dated, right)).toMatchObject({
-    ...{date: right.workDate, edited: {objectId: house}},
-    start: {place: right.siteId, qty: '1,5'},
-  });
+  expect(openWriteoff(db, dated, '2')?.start.qty).toBe('2');
   const undated = createManualWriteoff(db, input, deps);
   expect(openWriteoff(db, undated)?.date).toBe('2026-03-10');
 

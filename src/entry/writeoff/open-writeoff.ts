@@ -85,27 +85,13 @@ function openedForEdit(
   return {edited, taken, date, start: {...entry, place, reusableMode: 'use'}};
 }
 
-/** What is to be changed of the record: the form begins with it. */
-export interface CorrectedWriteoff {
-  qty?: string;
-  siteId?: string;
-  workDate?: string;
-}
-
-/** Null when it is gone, or belongs to an output and changes with that only. */
-export function openWriteoff(
-  db: Database,
-  id: string,
-  is: CorrectedWriteoff = {},
-): OpenedWriteoff | null {
+/** `right` is what the quantity is to be. Null when it is gone, or belongs to an output and changes with that only. */
+export function openWriteoff(db: Database, id: string, right?: string): OpenedWriteoff | null {
   const writeoff = findWriteoff(db, id);
   if (!writeoff || writeoff.output_id) return null;
   const {object_id: objectId, material_id, qty} = writeoff;
   const edited = {kind: 'writeoff' as const, id, objectId, date: writeoffDay(writeoff)};
-  const entry = {material_id, qty: is.qty ?? qtyToInput(qty)};
-  const {start, ...opened} = openedForEdit(edited, entry, [writeoff]);
-  const place = is.siteId ?? start.place;
-  return {...opened, date: is.workDate ?? opened.date, start: {...start, place}};
+  return openedForEdit(edited, {material_id, qty: right ?? qtyToInput(qty)}, [writeoff]);
 }
 
 function findWriteoff(db: Database, id: string): Writeoff | null {

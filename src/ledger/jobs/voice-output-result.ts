@@ -160,9 +160,5 @@ export function toldWorks({llm_raw}: {llm_raw: string | null}): ToldWorks {
   return told ?? {items: [], writeoffs: []};
 }
 
-/** The material of a dictated record of which he has said how much he used. */
-export const namedMaterial = (record: {llm_raw: string | null}): string[] =>
-  toldWorks(record).writeoffs.flatMap(line => line.material_match ?? []);
-
 /** What was promised to the customer, or agreed with him: no record has it, and his bill reminds of it. */
 export const isForBill = (remark: string): boolean => /скидк|заказчи/i.test(remark);

@@ -3,23 +3,10 @@ import {describe, expect, it, test} from 'vitest';
 import type {ServiceDeps} from '#/db/deps';
 import {materialUses, outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
-import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
-import {standing} from '#/ledger/trash/versions';
-import {
-  expectCostsMatchPurchases,
-  expectPlacesMatchCards,
-  expectRefused,
-} from '../../../tests/books/books';
+import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {
-  asSaved,
-  deleteOutput,
-  getOutputForEdit,
-  planOutputMove,
-  splitOutput,
-  updateOutput,
-} from './output-edits';
+import {deleteOutput, getOutputForEdit, planOutputMove, updateOutput} from './output-edits';
 import type {OutputInput} from './outputs';
 
 /** Work on one object that took cable and a drill. */
@@ -203,63 +190,4 @@ test('an output on a crew object may take again what it once took from the wareh
   expect(() => updateOutput(db, edited, {...input, writeoffs: more}, deps)).toThrow(
     'Не хватает на объекте бригады: 1\u00a0м «Кабель»',
   );
-});
-
-test('a work that leaves its record takes its own material, and moves neither stock nor costs', () => {
-  const {db, deps, site, cable, drill, wiring, edit, work, buy, priced, card} = workedBooks();
-  const socket = priced(site, 500);
-  const items = [wiring, socket].map(object_work_id => ({object_work_id, qty: 1}));
-  const id = edit({items, note: 'Касса'});
-  deps.at('2026-03-11T09:00:00.000Z');
-  buy(cable, 10, 300);
-  work(site, wiring, {writeoffs: [{material_id: cable, qty: 9}]});
-  const costs = () =>
-    db
-      .select()
-      .from(writeoffs)
-      .where(isNull(writeoffs.deleted_at))
-      .all()
-      .reduce((sum, {cost}) => sum + cost, 0);
-  const before = [costs(), card(cable)];
-  deps.at('2026-03-12T09:00:00.000Z');
-
-  const used = [{material_id: cable, qty: 1}];
-  const goes = splitOutput(db, id, getOutputForEdit(db, id)!.items[0]!.id, used, deps);
-  expect([costs(), card(cable)]).toEqual(before);
-  expectPlacesMatchCards(db);
-  expect(getOutputForEdit(db, goes)).toMatchObject({
-    output: {note: 'Касса', total: 100, work_date: '2026-03-10'},
-    writeoffs: [{material_id: cable, qty: 1, cost: 100}],
-    ...{photos: [], tools: []},
-  });
-  const [stays] = standing(db, 'output', [id]).filter(one => one !== goes);
-  expect(getOutputForEdit(db, stays!)).toMatchObject({
-    output: {note: 'Касса', total: 500},
-    writeoffs: [{material_id: cable, qty: 2, cost: 200}],
-    ...{photos: ['file:1'], tools: [drill]},
-  });
-  // Alone in its record, it stays there.
-  expect(splitOutput(db, goes, getOutputForEdit(db, goes)!.items[0]!.id, [], deps)).toBe(goes);
-});
-
-test('the price of what was used too much is mended in the part of a record that has used it', () => {
-  const {db, deps, object, material, priced, work, buy} = openWorkBooks();
-  const [site, cable] = [object(), material()];
-  const later = () => deps.at(new Date(Date.parse(deps.now()) + 3_600_000).toISOString());
-  const lines = [priced(site), priced(site)].map(object_work_id => ({object_work_id, qty: 1}));
-  const use = (qty: number) => [{material_id: cable, qty}];
-  buy(cable, 8, 100);
-  later();
-  const whole = work(site, lines[0]!.object_work_id, {items: lines, writeoffs: use(10)});
-  later();
-  splitOutput(db, whole, getOutputForEdit(db, whole)!.items[0]!.id, use(4), deps);
-  later();
-  const mistyped = buy(cable, 10, 5000);
-  const [stays] = standing(db, 'output', [whole]);
-  later();
-  updateOutput(db, stays!, {...asSaved(getOutputForEdit(db, stays!)!), note: 'Кухня'}, deps);
-  later();
-  const {purchase, items} = getPurchaseForEdit(db, mistyped)!;
-  updatePurchase(db, mistyped, {...purchase, items: [{...items[0]!, price: 50}]}, deps);
-  expectCostsMatchPurchases(db);
 });

@@ -9,7 +9,7 @@ import {hasLive} from '#/db/has-rows';
 import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money} from '#/domain';
-import {roundQty, summedQty} from '#/domain';
+import {summedQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {takeLaborAlong} from '#/ledger/crews/labor';
 import {brigadeRecordDeleting, brigadeRecordSaved} from '#/ledger/crews/record-hooks';
@@ -22,12 +22,12 @@ import {
 } from '#/ledger/prices/object-price-list';
 import {carriedSoFar, carryAlong} from '#/ledger/stock/given-material';
 import type {History, Writeoff} from '#/ledger/stock/writeoff-booking';
-import {fromWarehouse, historyOf} from '#/ledger/stock/writeoff-booking';
+import {historyOf} from '#/ledger/stock/writeoff-booking';
 import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, revertOutputUses, toolUses} from './output-tools';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
-import {qtyByMaterial, writeOutput} from './outputs';
+import {writeOutput} from './outputs';
 
 export interface OutputForEdit {
   output: Output;
@@ -210,51 +210,6 @@ export function updateOutput(
     brigadeRecordSaved(tx, 'outputs', newId, deps, outputId);
     takeLaborAlong(tx, newId);
     return newId;
-  });
-}
-
-/**
- * A work that was done elsewhere than the rest becomes a record of its own, with the material that it has used;
- * returns its id. Each record still has what it cost.
- */
-export function splitOutput(
-  db: Database,
-  outputId: string,
-  itemId: string,
-  used: readonly OutputMaterial[],
-  clock: ServiceDeps,
-): string {
-  return db.transaction(tx => {
-    const deps = atOneMoment(clock);
-    const saved = getOutputForEdit(tx, outputId);
-    const goes = saved?.items.filter(({id}) => id === itemId) ?? [];
-    if (!saved || goes.length === 0) throw new DomainError(OUTPUT_GONE);
-    if (goes.length === saved.items.length) return outputId;
-    const {output, writeoffs: written} = saved;
-    const whole = asSaved(saved);
-    const there = qtyByMaterial(written);
-    const taken = qtyByMaterial(used);
-    const stays = Array.from(there, ([id, qty]) => {
-      return {material_id: id, qty: roundQty(qty - (taken.get(id) ?? 0))};
-    });
-    const warehouse = fromWarehouse(tx, written);
-    const items = saved.items.filter(({id}) => id !== itemId);
-    const left = takenMaterial({writeoffs: stays, tools: saved.tools});
-    updateOutput(tx, outputId, {...whole, items, writeoffs: left}, deps);
-    const writeoffs = Array.from(taken, ([material_id, qty]) => {
-      const history = historyIn(output, written, material_id);
-      // A place of its own in the order, or that would change with every edit.
-      const entered_at = `${history.entered_at} ${deps.now()}`;
-      return {material_id, qty, warehouse, history: {...history, entered_at}};
-    });
-    const part = {...output, ...whole, recorded_at: output.created_at, photo_uris: []};
-    let id = '';
-    useInstead(tx, [], [...taken.keys()], deps, () => {
-      id = writeOutput(tx, {...part, items: goes, writeoffs}, deps);
-      return {stands: liveWriteoffs(tx, id).map(line => line.id)};
-    });
-    brigadeRecordSaved(tx, 'outputs', id, deps);
-    return id;
   });
 }
 

@@ -185,7 +185,6 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             card={works.find(({id}) => id === line.work_match)}
             dictation={dictation}
             onChange={form.changeWork}
-            onMaterial={form.changeWriteoff}
           />
         ) : (
           <WorkCard

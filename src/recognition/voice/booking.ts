@@ -84,7 +84,7 @@ function byRoom(
     const part = rooms.findIndex(([{room: own = note}]) => room && own && !isOtherRoom(own, room));
     return {...line, part: part < 0 ? undefined : part};
   });
-  const {shares} = shareMaterial(db, object.id, rooms.map(workOf), told, used);
+  const shares = shareMaterial(db, object.id, rooms.map(workOf), told, used);
   return rooms.map((items, i) => ({note: items[0].room ?? note, items, writeoffs: shares[i]!}));
 }
 

@@ -7,15 +7,7 @@ import {isOneOf} from '#/db/one-of';
 import {materials, objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Money, Quantity} from '#/domain';
-import {
-  dayFrom,
-  isIsoDate,
-  kopecksToInput,
-  parseRubles,
-  roundQty,
-  roomKey,
-  totalQty,
-} from '#/domain';
+import {dayFrom, isIsoDate, kopecksToInput, roundQty, roomKey, totalQty} from '#/domain';
 import {wantedSince} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -37,24 +29,15 @@ import {getObject} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
-import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {cardMeant} from '#/recognition/matching';
-import {changedLine} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {
-  atPricesNow,
-  included,
-  isByNorm,
-  isConfirmDraft,
-  isWholeRecord,
-  recognisedDraft,
-} from './draft';
+import {atPricesNow, included, isByNorm, isConfirmDraft, recognisedDraft} from './draft';
 import {withUsual, withWorks} from './followed-writeoffs';
-import {coveredBySheets, inStockOn, pricedWorks, workAnywhere} from './what-is-meant';
+import {coveredBySheets, inStockOn, pricedWorks} from './what-is-meant';
 
 /** A recognised day's work, as its screen finds it. */
 export interface Dictation {
@@ -69,8 +52,6 @@ export interface Dictation {
   /** The user has been here before. */
   hasDraft: boolean;
 }
-
-type Telling = Pick<Dictation, 'job' | 'result' | 'object'>;
 
 /** Null when there is nothing to confirm. A job that was booked opens too, and is refused later. */
 export function openDictation(db: Database, jobId: string): Dictation | null {
@@ -96,9 +77,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const unlisted = missing.map(work => ({...work, id: ''}));
   const items = answer.items.map(item => {
     const named = cardMeant(null, item.work_name, [...works, ...unlisted]);
-    const work_match = named ? named.id || null : item.work_match;
-    const isElsewhere = item.is_correction && !works.some(({id}) => id === work_match);
-    return {...item, work_match: isElsewhere ? workAnywhere(db, item) : work_match};
+    return {...item, work_match: named ? named.id || null : item.work_match};
   });
   const result = {...answer, items};
   const lists = {
@@ -113,8 +92,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     covered: coveredBySheets(db, works, answer.transcript),
   };
   const told = recognisedDraft(result, lists, capturedOn(job));
-  const worked = inPlaceOfWrong(db, {job, result, object}, told.items);
-  const fresh = withWorks(db, {...told, items: []}, worked, object.id);
+  const fresh = withWorks(db, {...told, items: []}, told.items, object.id);
   const stored = jobDraft(job, isConfirmDraft);
   const writeoffs = stored?.writeoffs.map(line => withCard(line, fresh.writeoffs)) ?? [];
   const start = stored && {
@@ -136,32 +114,6 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }
 
-/** «Не шпаклёвка, а штукатурка» is told as two works: the right one, of the same volume, takes the place of the other. */
-function inPlaceOfWrong(
-  db: Database,
-  dictation: Telling,
-  items: readonly VoiceWorkLine[],
-): readonly VoiceWorkLine[] {
-  return items.reduce((lines, wrong) => {
-    const {corrects, work_match: id, said, spoken} = wrong;
-    const isNone = corrects && correctedQty(wrong) === 0 && spoken === null;
-    if (!isNone || !id || corrects.room || corrects.day) return lines;
-    const right = lines
-      .filter(line => !line.corrects && line.work_match && line.spoken === null)
-      // What he did in the kitchen took no place of the bedroom's.
-      .filter(line => !isOtherRoom(wrong.room, line.room))
-      .map(line => {
-        const was = correctedQty(line) || null;
-        return {...line, include: false, corrects: {was, wrong: {id, said}}};
-      })
-      .find(line =>
-        toldSoFar(db, dictation, line).some(({qty}) => qty === (line.corrects.was ?? qty)),
-      );
-    if (!right) return lines;
-    return changedLine(lines, right.key, right).filter(line => line !== wrong);
-  }, items);
-}
-
 /** What he went to enter has got its card by now, and tells what its sacks hold. */
 function withCard(line: VoiceWriteoffLine, fresh: readonly VoiceWriteoffLine[]): VoiceWriteoffLine {
   const now = fresh.find(({key}) => key === line.key);
@@ -175,24 +127,14 @@ function withCard(line: VoiceWriteoffLine, fresh: readonly VoiceWriteoffLine[]):
   return {...line, material_id, ...(!isCounted && {unit, qty, reason})};
 }
 
-/** He went to its record and has deleted it or put it where it belongs, or says that it is right. */
+/** He went to its record and has saved or deleted it, or says that it is right. */
 export function isCorrected(db: Database, {isRecorded = false, corrects}: VoiceLine): boolean {
-  const {record, to = {}} = corrects ?? {};
+  const {record} = corrects ?? {};
   if (isRecorded || !record) return isRecorded;
   // An edit puts another record in the place of the old one.
   const isGone = (table: typeof outputs | typeof writeoffs) =>
     hasAny(db, table, and(eq(table.id, record), isNotNull(table.deleted_at)));
-  if (isBeingDeleted(record) || isGone(writeoffs)) return true;
-  if (!isGone(outputs)) return false;
-  const {id, object_id, work_date, note} = outputs;
-  const now = db.select({object_id, work_date, note}).from(outputs);
-  const versions = now.where(isOneOf(id, standing(db, 'output', [record]))).all();
-  return versions.every(
-    version =>
-      (to.siteId ?? version.object_id) === version.object_id &&
-      (to.workDate ?? version.work_date) === version.work_date &&
-      roomKey(to.room ?? version.note) === roomKey(version.note),
-  );
+  return isBeingDeleted(record) || isGone(writeoffs) || isGone(outputs);
 }
 
 /** Whoever came back without saving has corrected nothing, whatever is saved there later. */
@@ -243,7 +185,7 @@ function withTotals(db: Database, dictation: Dictation): VoiceConfirmDraft {
     const {isTotal, corrects, room = start.note} = line;
     const total = correctedQty(line);
     if (!isTotal || corrects || total === 0) return line;
-    const told = toldSoFar(db, dictation, {...line, corrects: {}}, LAST_BILLS);
+    const told = toldSoFar(db, dictation, {...line, corrects: {}});
     // What was written off by itself has no room, and goes into the total of one only if that is told so, too.
     const isMeant = (one: ToldSoFar) =>
       !isOtherRoom(one.room, room) && (isAlone || !one.by_hand || !room);
@@ -264,9 +206,9 @@ function withTotals(db: Database, dictation: Dictation): VoiceConfirmDraft {
 export type ToldLine = VoiceLine &
   Partial<Omit<VoiceWorkLine & VoiceWriteoffLine, keyof VoiceLine>>;
 
-/** A work or a material that was told before, or typed. */
+/** A recorded work or material. */
 export interface ToldSoFar {
-  /** Of the record, or of the telling that isn't booked yet. */
+  /** Of the record. */
   id: string;
   /** Of several that it has of one work: «шесть розеток и два выключателя» may be one. */
   line: string;
@@ -284,19 +226,17 @@ export interface ToldSoFar {
   price?: Money | null;
   /** Material that was written off without a work. */
   by_hand?: number;
-  /** The line of the telling that isn't booked yet. */
-  waiting?: ToldLine;
 }
 
-/** Before the day that he speaks of. */
-const LAST_DAYS = 14;
-
-/** Customers count after the month's bill has come. */
-export const LAST_BILLS = 70;
+/** Before the day that he speaks of: customers count after the month's bill has come. */
+const LAST_DAYS = 70;
 
 export const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
 
 export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
+
+/** Only the room, the day or the object was wrong: «это не четвёртая была, а пятая». */
+export const namesNothing = (line: ToldLine): boolean => !cardOf(line) && !line.corrects?.was;
 
 /** Of the total of a material what the books don't have: that is what a new use comes to. */
 export function beyondRecorded(line: ToldLine): Partial<ToldLine> {
@@ -319,15 +259,15 @@ function everywhere(db: Database, card: string): string[] {
   return [...new Set([card, ...lines.map(line => line.id)])];
 }
 
-function recorded(
-  db: Database,
-  {job, result}: Telling,
-  {corrects}: ToldLine,
-  cards: readonly string[] | null,
-  days: number,
-): ToldSoFar[] {
+/** In any room and on any object. Where he names no work, each may be meant that has the figure. */
+export function toldSoFar(db: Database, {job, result}: Dictation, line: ToldLine): ToldSoFar[] {
+  const {corrects} = line;
+  const card = cardOf(line);
+  const isMeant = card
+    ? isOneOf(sql`card`, everywhere(db, card))
+    : sql`price IS NOT NULL AND qty = ${corrects?.was || sql`qty`}`;
   const said = capturedOn(job);
-  const since = dayFrom(namedDay(result.work_date, said), -days);
+  const since = dayFrom(namedDay(result.work_date, said), -LAST_DAYS);
   const {result_json, created_at} = llmJobs;
   const ofSameBreath = db
     .select({result_json})
@@ -346,45 +286,13 @@ function recorded(
         ifnull(o.created_at, w.created_at), o.id IS NULL, llm_raw
       FROM writeoffs w LEFT JOIN outputs o ON o.id = output_id WHERE w.deleted_at IS NULL
     ) told JOIN objects ON objects.id = object_id AND deleted_at IS NULL
-    WHERE ${cards ? isOneOf(sql`card`, cards) : sql`true`} AND day BETWEEN ${since} AND ${said}
+    WHERE ${isMeant} AND day BETWEEN ${since} AND ${said}
       AND (${!corrects} OR ifnull(llm_raw, '') NOT IN ${ofSameBreath})`);
 }
 
 /** What was told or photographed before and nobody has confirmed yet, the first of it first. */
 export const waitingBefore = (db: Database, toldAt: string): Job[] =>
   listJobs(db, ['done'], lt(llmJobs.created_at, toldAt)).filter(job => !jobCrew(job));
-
-/** Without a network, what is corrected may wait beside its correction. */
-function unbooked(db: Database, {job}: Telling, cards: readonly string[]): ToldSoFar[] {
-  return waitingBefore(db, job.created_at).flatMap(({id, created_at: told_at}) => {
-    const told = readDictation(db, id);
-    if (!told) return [];
-    const {items, writeoffs, date: day, note} = told.start;
-    const {id: object_id, name: object} = told.object;
-    return included<ToldLine>([...items, ...writeoffs]).flatMap(line => {
-      const [card, room, qty] = [cardOf(line), line.room ?? note, correctedQty(line)];
-      if (!cards.includes(card)) return [];
-      const at = {id, line: String(line.key), card, object_id, object, day, room};
-      const price = line.price === undefined ? null : parseRubles(line.price);
-      return {...at, qty, price, beside: 0, told_at, waiting: line};
-    });
-  });
-}
-
-/** In any room and on any object; where no work is named, all records. */
-export function toldSoFar(
-  db: Database,
-  dictation: Telling,
-  line: ToldLine,
-  days = LAST_DAYS,
-  cards = everywhere(db, line.corrects?.wrong?.id ?? cardOf(line)),
-): ToldSoFar[] {
-  if (isWholeRecord(line)) return recorded(db, dictation, line, null, days);
-  const told = recorded(db, dictation, line, cards, days);
-  if (!line.corrects?.wrong) return [...told, ...unbooked(db, dictation, cards)];
-  // In a draft the material stays by itself when its work goes.
-  return told.filter(one => one.object_id === dictation.object.id && one.beside === 0);
-}
 
 /** False, and nothing stored, once the job is booked or discarded. */
 export function storeDraft(

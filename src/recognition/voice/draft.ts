@@ -52,20 +52,9 @@ export interface VoiceLine {
     room?: string | null;
     /** On which it wasn't done. */
     day?: string | null;
-    /** The work that was recorded in place of this one. */
-    wrong?: {id: string; said: string};
     /** The record that he went to correct. */
     record?: string;
-    /** Where it belongs: until it stands there, it isn't corrected. */
-    to?: RightPlace;
   };
-}
-
-/** What is to change of the place and day of a record, as its form takes it. */
-export interface RightPlace {
-  room?: string;
-  workDate?: string;
-  siteId?: string;
 }
 
 export interface VoiceWorkLine extends VoiceLine {
@@ -132,15 +121,7 @@ export interface VoiceConfirmDraft {
   paidLater?: readonly string[];
 }
 
-type Corrected = Partial<Pick<VoiceWorkLine, 'corrects' | 'work_match' | 'qty' | 'spoken'>>;
-
-/** Only the room, the day or the object was wrong, and no work is named: «это не четвёртая была, а пятая». */
-export const isWholeRecord = ({corrects, work_match, qty = '', spoken}: Corrected): boolean =>
-  work_match === null &&
-  spoken === null &&
-  corrects !== undefined &&
-  !corrects.was &&
-  (Boolean(corrects.room) || readQty(qty).value === 0);
+type Corrected = Partial<Pick<VoiceWorkLine, 'corrects' | 'work_match' | 'spoken'>>;
 
 /** Of a correction; only a new price needs its work to be chosen first. */
 export const leadsToRecord = ({corrects, work_match, spoken}: Corrected): boolean =>
@@ -233,10 +214,9 @@ export function recognisedDraft(
     const corrects = isCorrection
       ? {was, room: item.was_room ?? null, day: item.was_date ?? null}
       : undefined;
-    const typed = qtyToInput(roundQty(qty));
     return {
       key,
-      include: !leadsToRecord({corrects, work_match, qty: typed, spoken}),
+      include: !leadsToRecord({corrects, work_match, spoken}),
       ...(corrects && {corrects}),
       ...(item.is_further && {isFurther: true}),
       ...(item.is_total && {isTotal: true}),
@@ -244,7 +224,7 @@ export function recognisedDraft(
       work_match,
       said: item.work_name,
       unit,
-      qty: typed,
+      qty: qtyToInput(roundQty(qty)),
       price: kopecksToInput(work?.price ?? item.price),
       ...(work && {listed: kopecksToInput(work.price)}),
       confidence: item.confidence,

@@ -505,33 +505,30 @@ test('an object that was finished is asked about before it is taken up again', (
 });
 
 test.each([
-  ['no room', {}, null],
-  ['the room of the telling, where today’s names its own', {room: 'Кухня'}, 'Кухня'],
-])(
-  'work of yesterday that was on another object leads there, told with today’s, to %s',
-  (_, own, room) => {
-    const books = openToldDays();
-    const {db, garage, socket, garageSocket, breaker, dictate, book} = books;
-    book(dictate('2026-03-11T17:00:00.000Z', [[garageSocket, 36]], [], {}, garage)());
-    book(dictate('2026-03-12T17:00:00.000Z', [[socket, 22]], [])());
-    const wrong = {is_correction: true, was_qty: null, site: GARAGE, work_date: THURSDAY};
-    const [correction, today, ...others] = days(
+  ['in no room', {}],
+  ['in a room of its own', {room: 'Кухня'}],
+])('work of yesterday that was on another object leads there, told with today’s %s', (_, own) => {
+  const books = openToldDays();
+  const {db, garage, socket, garageSocket, breaker, dictate, book} = books;
+  book(dictate('2026-03-11T17:00:00.000Z', [[garageSocket, 36]], [], {}, garage)());
+  book(dictate('2026-03-12T17:00:00.000Z', [[socket, 22]], [])());
+  const wrong = {is_correction: true, was_qty: null, site: GARAGE, work_date: THURSDAY};
+  const [correction, today, ...others] = days(
     books,
     dictate(NOW, [[socket, 0, wrong], [breaker, 22, own]], [], {room: 'Кухня'})(),
   ); // prettier-ignore
-    expect(others).toEqual([]);
-    expect(included(today!.start.items)).toMatchObject([{work_match: breaker}]);
-    expect(toldBesides(db, today!).map(({objectName}) => objectName)).toEqual(['Поправка']);
-    const {clear} = toldBefore(db, correction!, correction!.start.items[0]!);
-    expect(clear).toMatchObject({object: 'Дом', qty: 22, is: {object: 'Гараж', qty: 22, room}});
-  },
-);
+  expect(others).toEqual([]);
+  expect(included(today!.start.items)).toMatchObject([{work_match: breaker}]);
+  expect(toldBesides(db, today!).map(({objectName}) => objectName)).toEqual(['Поправка']);
+  const {known} = toldBefore(db, correction!, correction!.start.items[0]!);
+  expect(known[0]).toMatchObject({object: 'Дом', qty: 22, is: {qty: 22}});
+});
 
 test.each<[string, correction: object, today: object, told: object]>([
   ['each line', {room: 'Спальня'}, {room: 'Спальня'}, {}],
   ['the telling', {}, {}, {room: 'Спальня'}],
 ])(
-  'work that was in another room goes there, though today’s is told of the same, by %s',
+  'work that was in another room is found, though today’s is told of the same, by %s',
   (_, correction, today, told) => {
     const books = openToldDays();
     const {db, socket, breaker, dictate, book} = books;
@@ -541,7 +538,7 @@ test.each<[string, correction: object, today: object, told: object]>([
     const [corrected, now] = days(books, dictate(NOW, works, [], told)());
     expect([now!.start.note, now!.start.items[0]!.room]).toEqual(['Спальня', undefined]);
     const {clear} = toldBefore(db, corrected!, corrected!.start.items[0]!);
-    expect(clear).toMatchObject({room: 'Коридор', qty: 10, is: {room: 'Спальня', qty: 10}});
+    expect(clear).toMatchObject({room: 'Коридор', qty: 10, is: {qty: 10}});
   },
 );
 

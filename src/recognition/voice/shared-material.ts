@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {mapById, namesOf, qtyOn, roundQty, totalQty, usableFor} from '#/domain';
-import type {ToldWorks} from '#/ledger/jobs/voice-output-result';
 import {takenInstead} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
@@ -19,7 +18,7 @@ interface ToldMaterial extends OutputMaterial {
 /**
  * Where the works of a day become records of their own, each part takes what its works ask for by the norms, and the
  * last one that asks for a material has what is left of it. What no norm asks for goes to the part that was named with
- * it, else to the work that is called most like it; `unclear` is what is called like none or several.
+ * it, else to the work that is called most like it.
  */
 export function shareMaterial(
   db: Database,
@@ -27,10 +26,10 @@ export function shareMaterial(
   parts: readonly (readonly WorkVolume[])[],
   told: readonly ToldMaterial[],
   used: readonly OutputMaterial[] = told,
-): {shares: OutputMaterial[][]; unclear: string[]} {
+): OutputMaterial[][] {
   const left = qtyByMaterial(used);
   if (parts.length === 1) {
-    return {shares: [Array.from(left, ([material_id, qty]) => ({material_id, qty}))], unclear: []};
+    return [Array.from(left, ([material_id, qty]) => ({material_id, qty}))];
   }
   const cards = mapById(listMaterials(db));
   const sums = qtyByMaterial(told);
@@ -52,24 +51,20 @@ export function shareMaterial(
   }
   const byNorm = new Set(asked.flatMap(norms => [...norms.keys()]));
   const works = pricedWorks(db, objectId);
-  const unclear: string[] = [];
   const likest = (id: string): number => {
     const name = namesOf(cards.get(id) ?? {name: ''}).join(' ');
     const likeness = parts.map(part => {
       const own = works.filter(work => part.some(line => line.object_work_id === work.id));
       return Math.max(0, ...own.map(work => matchScore(name, namesOf(work).join(' '))));
     });
-    const most = Math.max(...likeness);
-    const first = likeness.indexOf(most);
-    if (most === 0 || first !== likeness.lastIndexOf(most)) unclear.push(id);
-    return first;
+    return likeness.indexOf(Math.max(...likeness));
   };
   for (const {material_id: id, part, qty} of told) {
     if (part === undefined && byNorm.has(id)) continue;
     const own = asked[part ?? likest(id)];
     own?.set(id, roundQty((own.get(id) ?? 0) + qty));
   }
-  const shares = asked.map((own, i) => {
+  return asked.map((own, i) => {
     const taken = Array.from(left, ([material_id, there]) => {
       const asks = asked.slice(i).map(part => ({qty: part.get(material_id) ?? 0}));
       const [wanted, all] = [own.get(material_id) ?? 0, totalQty(asks)];
@@ -79,28 +74,6 @@ export function shareMaterial(
     });
     return taken.filter(({qty}) => qty > 0);
   });
-  return {shares, unclear};
-}
-
-/**
- * «Десять розеток поставил» was said of a work and its material at once, which follows that work where its volume is
- * corrected. What another work is called more like was said of that one. Gives its places among the told material.
- */
-export function toldAlong(
-  {items, writeoffs}: ToldWorks,
-  {said}: {said: string},
-  {card, qty, is}: {card: string; qty: Quantity; is: {qty: Quantity}},
-  usedOf: (line: ToldWorks['writeoffs'][number], key: number) => Quantity | undefined,
-): number[] {
-  const named = items.filter(({work_match}) => work_match === card);
-  const likeness = ({work_name}: ToldWorks['items'][number]) => matchScore(said, work_name);
-  const [own] = (named.length > 0 ? named : [...items]).sort((a, b) => likeness(b) - likeness(a));
-  if (!own || is.qty === 0) return [];
-  const isOwn = (name: string) =>
-    items.every(other => matchScore(name, other.work_name) <= matchScore(name, own.work_name));
-  return writeoffs.flatMap((line, key) =>
-    line.unit === own.unit && usedOf(line, key) === qty && isOwn(line.material_name) ? key : [],
-  );
 }
 
 /** Of less than the works ask for, each has its part; nobody uses half a box. */

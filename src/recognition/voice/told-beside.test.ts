@@ -53,13 +53,13 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
     note: 'доставка',
   } as const;
   buy(glue, 10, 200_00, house, {expenses: [delivery]});
-  const moveFirst = (isNamed = false) => {
+  const moveFirst = () => {
     deps.at('2026-03-10T18:00:00.000Z');
     const [first] = listOutputs(db).filter(({object_id}) => object_id === house);
     const {output, items, writeoffs} = getOutputForEdit(db, first!.id)!;
     const moves = planOutputMove(db, items, garage);
     updateOutput(db, output.id, {...output, object_id: garage, items, writeoffs}, deps, moves);
-    askAboutToldBeside(db, {...output, isNamed}, garage, {
+    askAboutToldBeside(db, output, garage, {
       deps,
       attempt: write => write(),
       done: () => {},
@@ -103,10 +103,4 @@ test('the other rooms of that telling go along, with what was told beside them',
   ]);
   expect(getObjectFinance(db, house).received).toBe(15_000_00);
   expectPlacesMatchCards(db);
-});
-
-test('they stay where only this work was named as wrong, and what was told beside goes with the last', () => {
-  const {moveFirst} = toldOnHouse(['Кухня', 'Ванная']);
-  expect(moveFirst(true)).toEqual([]);
-  expect(moveFirst(true)).toContain('Оплата заказчика 25 000 ₽');
 });

@@ -30,15 +30,12 @@ interface Told {
 }
 
 /** A record as it was before its work went to its right object. */
-interface Moved extends Pick<Output, 'llm_raw' | 'object_id'> {
-  /** He has named just this work as the one that stood wrong. */
-  isNamed?: boolean;
-}
+type Moved = Pick<Output, 'llm_raw' | 'object_id'>;
 
 /** What was told in one breath with work that has left its object, and still stands in the wrong customer's bill. */
 function toldBeside(
   db: Database,
-  {llm_raw, object_id, isNamed}: Moved,
+  {llm_raw, object_id}: Moved,
   objectId: string,
   deps: ServiceDeps,
 ): Told[] {
@@ -51,7 +48,6 @@ function toldBeside(
     .from(outputs)
     .where(and(isOfTelling, isNull(outputs.deleted_at)))
     .all();
-  if (left.length > 0 && isNamed) return [];
   const sites = allSites(db);
   const at = {day: capturedOn(job), objectId: object_id};
   const money = (['paid', 'bought'] as const)

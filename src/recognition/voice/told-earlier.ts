@@ -17,7 +17,7 @@ interface Goods {
   material_match: string | null;
 }
 
-/** What he corrects, repeats, sums up or has put in here was told before, and is to be booked first. */
+/** What he corrects, repeats, adds to, sums up or has put in here was told before, and is to be booked first. */
 export function toldFirst(
   db: Database,
   dictation: Dictation,
@@ -27,6 +27,7 @@ export function toldFirst(
   const {paid = [], bought = []} = result;
   const isCorrecting =
     openCorrections<ToldLine>(db, [...items, ...writeoffs]).length > 0 ||
+    items.some(line => line.isFurther) ||
     [...paid, ...bought].some(one => one.was_sum || one.is_total) ||
     buys.some(({key, corrects}) => !corrects && result.buys[key]?.is_correction);
   const [day] = isCorrecting ? daysBefore(db, dictation) : meantAgain(db, dictation).waiting;

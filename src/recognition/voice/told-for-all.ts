@@ -1,11 +1,6 @@
-import type {Database} from '#/db/database';
 import type {Money, Quantity} from '#/domain';
 import {kopecksToInput, MOST_TIMES, nearestKopeck} from '#/domain';
-import {toldWorks} from '#/ledger/jobs/voice-output-result';
-import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {readQty} from '#/ui/numbers/typed-numbers';
-import type {ToldSoFar} from './dictation';
 import type {VoiceWorkLine} from './draft';
 
 /** «Плитку восемь квадратов, за двадцать восемь тысяч» is no price of one, though the answer may have it there. */
@@ -29,19 +24,4 @@ export function atToldSum(
   if (!spokenSum || qty <= 0) return {};
   const now = nearestKopeck(spokenSum / qty);
   return {spoken: now, ...(price === kopecksToInput(spoken ?? 0) && {price: kopecksToInput(now)})};
-}
-
-/** The same for recorded work, unless its price has become that of the object. */
-export function priceAtToldSum(
-  db: Database,
-  {id, card, qty, price}: ToldSoFar,
-  volume: Quantity,
-): Money | null {
-  const record = getOutputForEdit(db, id);
-  if (!record || !price || objectWorksByIds(db, [card])[0]?.price === price) return null;
-  const sums = toldWorks(record.output)
-    .items.filter(({work_match}) => work_match === card)
-    .flatMap(item => [item.spoken_price ?? 0, sumTold(item) ?? 0]);
-  const sum = qty > 1 && sums.find(one => nearestKopeck(one / qty) === price);
-  return sum ? nearestKopeck(sum / volume) : null;
 }

@@ -18,6 +18,7 @@ import type {VoiceWriteoffLine} from './draft';
 import {changedWork, chosenWork, hasUnbooked, included} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 import {toldBesides} from './parts';
+import {toldFirst} from './told-earlier';
 
 test('of a day that was told twice while both recordings waited, only what is new is booked', () => {
   const {db, deps, socket, breaker, cable, tape, card, dictate, asked, book} = openToldDays();
@@ -317,13 +318,12 @@ test('a portion that was told as more of it holds no earlier one, and stands in 
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 6]], [], {room: 'Ванная'});
   const further = dictate('2026-03-10T15:00:00.000Z', [[socket, 7, {is_further: true}]], []);
   deps.at('2026-03-10T19:00:00.000Z');
-  noon();
+  const first = noon();
   const evening = further();
-  expect(evening.start.note).toBe('Ванная');
+  expect(toldFirst(db, evening, evening.start)?.id).toBe(first.job.id);
   const dear = evening.start.items.map(line => ({...line, price: '400'}));
   book(evening, {...evening.start, items: dear});
-  const earlier = openDictation(db, noon().job.id)!;
-  expect(asked(earlier)).toBeNull();
+  expect(asked(openDictation(db, first.job.id)!)).toBeNull();
   const last = dictate('2026-03-10T16:00:00.000Z', [[socket, 2, {is_further: true}]], [])();
   expect(last.start.items).toMatchObject([{price: '400', listed: '300'}]);
 });
@@ -343,19 +343,6 @@ test('as much again is as much as the last time in that room', () => {
   expect(filled('на кухне ещё розетки, сколько - завтра посчитаю')).toEqual(['0']);
   told.unshift([socket, 18]);
   expect(filled('восемнадцать розеток, и там же ещё столько же')).toEqual(['18', '18', '72']);
-});
-
-test('as much again that is booked before its first coat is no repeat of that', () => {
-  const {socket, dictate, asked, book} = openToldDays();
-  const first = dictate('2026-03-10T17:00:00.000Z', [[socket, 7]], [], {room: 'Лоджия'});
-  const told: Told = [[socket, 0, {is_further: true}]];
-  const said = {room: 'Лоджия', transcript: 'лоджию ещё столько же'};
-  const second = dictate('2026-03-11T17:00:00.000Z', told, [], said);
-  first();
-  const coat = second();
-  expect(coat.start.items).toMatchObject([{qty: '7'}]);
-  book(coat);
-  expect(asked(first())).toBeNull();
 });
 
 test('a work that was new on the first day is known on the next, told in the same breath', () => {

@@ -1,13 +1,10 @@
-import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {objectWorks, workTypes} from '#/db/schema/ledger';
 import type {CalledAlso, Counted, Money} from '#/domain';
 import {countedOn, formatRub, isSheet, similarMaterials, unitsAgree} from '#/domain';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {lyingFor} from '#/ledger/stock/lying-stock';
 import {boughtPack} from '#/recognition/bought-pack';
-import {cardMeant, workCandidates} from '#/recognition/matching';
 import type {LiveLists} from './draft';
 
 export interface PricedWork extends CalledAlso {
@@ -47,17 +44,4 @@ export function coveredBySheets(db: Database, works: readonly PricedWork[], tran
     if (!sheet || others.length > 0) return told;
     return countedOn(sheet, told, () => boughtPack(db, sheet.material_id));
   };
-}
-
-/** What is corrected may stand on another object only. */
-export function workAnywhere(db: Database, {work_name}: {work_name: string}): string | null {
-  const {id, name, unit} = workTypes;
-  const works = db
-    .select({id: sql<string>`min(${objectWorks.id})`, name, unit})
-    .from(objectWorks)
-    .innerJoin(workTypes, eq(id, objectWorks.work_type_id))
-    .groupBy(id)
-    .all();
-  const [only, ...others] = workCandidates(work_name, works, null);
-  return (cardMeant(null, work_name, works) ?? (others.length === 0 ? only : null))?.id ?? null;
 }
