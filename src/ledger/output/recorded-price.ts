@@ -10,6 +10,7 @@ import {groupBy, isWithin, lineAmount, localDay, mapById, sumKopecks, totalQty} 
 import type {CountedReport} from '#/ledger/bills/billing';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {billedOn} from '#/ledger/bills/billed-on';
+import {workAtRoomPrices} from '#/ledger/bills/room-prices';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {asSaved, getOutputForEdit, updateOutput} from './output-edits';
@@ -62,7 +63,10 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
     db,
     objectIds.filter(id => !isBrigadeObject(db, id)),
   );
-  return lines.map(line => {
+  // What a price for its room stands for is billed at no other.
+  const priced = new Set(workAtRoomPrices(db, sent, {objectIds, isAll: true}).map(({id}) => id));
+  const atOwnPrice = lines.filter(line => !priced.has(line.output_id));
+  return atOwnPrice.map(line => {
     const {output_id, object_id, work_date, recorded_at, work_type_id} = line;
     const reportOf = (day: string | null) =>
       sent.find(one => day && one.objectId === object_id && isWithin(day, one));

@@ -10,6 +10,7 @@ import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {workAtOldPrice} from '#/ledger/output/recorded-price';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createReport, deleteDraft, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
@@ -377,4 +378,15 @@ test('a work that is the price of its room stands for the others there', () => {
   expect(offered()).toEqual(others);
   work(tiling, 3, THIRD.from, {note: 'Санузел'});
   expect(reportTotals(startLines(db, site, THIRD)).billed).toBe(0);
+});
+
+test('a raised price asks for no other of work that was billed at the price of its room', () => {
+  const {db, priced, work, send} = openPricedBedroom();
+  send(SECOND, [inRoom(extraLine('Кухня под ключ', 'усл', 1, 90_000_00), 'Кухня')]);
+  const putty = priced('Шпаклёвка', 350_00, 'м²');
+  const change = {old_price: 350_00, price: 400_00};
+  work(putty, 24, THIRD.from, {note: 'Кухня'});
+  expect(workAtOldPrice(db, [putty], change)).toBeNull();
+  work(putty, 30, THIRD.from, {note: 'Зал'});
+  expect(workAtOldPrice(db, [putty], change)).toMatchObject({qty: 30, corrected: 12_000_00});
 });
