@@ -3,7 +3,7 @@ import {extraLine, factLines} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {applySectionMarkup, overrideLinePrice} from './report-lines-markup';
 import type {DroppedEdit} from './report-lines-typed';
-import {carryAdjustments, droppedEdits, withCorrectedRecord} from './report-lines-typed';
+import {carryAdjustments, droppedEdits} from './report-lines-typed';
 
 function sockets(qty: number, more: Partial<ReportLine> = {}): ReportLine {
   const [line] = factLines([{name: 'Розетка', unit: 'шт', qty, price: 35000}]);
@@ -97,23 +97,6 @@ describe('carryAdjustments', () => {
       new Set(more ? [more] : []),
     );
     expect(carryAdjustments(fresh, carried).map(line => line.qty_billed)).toEqual(billed);
-  });
-
-  it.each<[string, number, number, number, number, number]>([
-    ['the record was corrected to it', 60, 6, 6, 10, 10],
-    ['a record that was rounded up was corrected to it', 97, 100, 100, 103, 103],
-    ['the part that was left out was deleted and entered again', 10, 4, 4, 10, 4],
-    ['nothing was corrected', 10, 4, 10, 13, 7],
-  ])('bills what was done after %s', (_, recorded, typed, corrected, now, billed) => {
-    const before = [sockets(recorded, {qty_billed: typed, is_adjusted: true})];
-    const met = withCorrectedRecord(before, [sockets(corrected)], [sockets(now)]);
-    expect(carryAdjustments([sockets(now)], met)).toMatchObject([billedAs(billed, 35000)]);
-  });
-
-  it('takes no correction of the cost for one of the quantity', () => {
-    const before = [sockets(10, {qty_billed: 8})];
-    const recorded = [sockets(5), sockets(5, {price_fact: 40000})];
-    expect(withCorrectedRecord(before, recorded, recorded)).toEqual(before);
   });
 
   it('keeps a price typed at the fact price, which holds the markup off', () => {

@@ -118,34 +118,6 @@ function typedQtyNow(typed: ReportLine, now: Quantity): Quantity {
   return Math.min(qty_billed, now);
 }
 
-/**
- * The lines as they are once the record was corrected to less: what is done later comes on top of that.
- * `corrected` has only the work that was there when they were stored.
- */
-export function withCorrectedRecord(
-  stored: readonly ReportLine[],
-  corrected: readonly ReportLine[],
-  now: readonly ReportLine[],
-): ReportLine[] {
-  // What an earlier bill had left out has no record here.
-  const known = stored.filter(line => line.qty_fact > 0);
-  const recordedIn = (lines: readonly ReportLine[]) =>
-    new Map([...pairLines(lines, known)].map(([line, own]) => [own, line.qty_fact]));
-  const [then, today] = [recordedIn(corrected), recordedIn(now)];
-  const recordedOf = (lines: readonly ReportLine[], own: ReportLine) =>
-    sumOf(
-      lines.filter(line => subjectKey(line) === subjectKey(own)),
-      'qty_fact',
-    );
-  return stored.map(own => {
-    const qty = then.get(own);
-    // Work that was deleted and entered again is no correction, and what was taken off may only have moved.
-    const isOpen = qty === undefined || today.get(own) === own.qty_fact || own.qty_billed === 0;
-    if (isOpen || recordedOf(corrected, own) === recordedOf(stored, own)) return own;
-    return {...own, qty_fact: qty, qty_billed: typedQtyNow(own, qty)};
-  });
-}
-
 /** Lays what was typed over lines that were made anew, and keeps those that the books never had. */
 export function carryAdjustments<Line extends ReportLine>(
   fresh: readonly Line[],

@@ -29,13 +29,11 @@ import {
   shownAgain,
   stillLeft,
   visibleLines,
-  withCorrectedRecord,
 } from '#/domain';
 import {billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
-import {materialLines, recordedMaterial, withoutIncluded} from '#/ledger/bills/material-lines';
+import {recordedMaterial, withoutIncluded} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
-import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
 import {pricesOfRooms} from '#/ledger/bills/room-prices';
 import {linesAfter, linesInRooms, linesStoredAt} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
@@ -253,10 +251,8 @@ function ofRecords(
   const fact = isSent ? asSent(recorded, known, {isAgreed, isEdited}) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
-  const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
-  const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, id));
-  const all = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
-  const before = edited(known);
+  const before = unsaved?.change(known) ?? known;
+  const all = carryAdjustments(fact, before.map(isSent ? asAgreed : followsTool(fact)));
   const byHand = new Set(before.filter(line => !known.includes(line)).map(placeKey));
   const laidOver = withoutIncluded(db, objectId, all, usedUp, linesStoredAt(db, id)).map(
     (line, i) => (byHand.has(placeKey(line)) ? all[i]! : line),
@@ -333,26 +329,6 @@ function withoutCovered(
   return lines.map(line =>
     isOut(line) && !isHidden(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
-}
-
-/** What was recorded since would hide that a typed quantity and the record have met. */
-function withRecordCorrected(
-  db: Database,
-  objectId: string,
-  period: Period,
-  stored: ReportLine[],
-  fact: readonly ReportLine[],
-  usedUp: readonly PeriodWriteoff[],
-  id: string | undefined,
-): ReportLine[] {
-  const isTyped = ({qty_fact, qty_billed}: ReportLine) =>
-    qty_fact > 0 && qty_billed > 0 && qty_billed !== qty_fact;
-  const recordedBy = stored.some(isTyped) && linesStoredAt(db, id);
-  if (!recordedBy) return stored;
-  const zones = stored.some(({zone, qty_fact}) => zone !== undefined && qty_fact > 0);
-  const work = factLines(workRows(db, objectId, period, {zones, recordedBy}));
-  const material = materialLines(usedUp.filter(use => use.recorded_at <= recordedBy));
-  return withCorrectedRecord(stored, [...work, ...material.map(({line}) => line)], fact);
 }
 
 /** A draft follows the markup of its object; a sent report keeps the one that its customer was billed with. */

@@ -453,22 +453,6 @@ it('the rest of a room that was billed in two parts is no rounding once it has b
   expect(offered(THIRD)).toEqual([]);
 });
 
-it.each([false, true])('a typed quantity follows its record beside rooms of earlier: %s', has => {
-  const {db, deps, site, bill, left, painted} = openWaitingRooms();
-  const hall = painted(62, 'Зал');
-  const whole = factLines(workRows(db, site, SECOND, {zones: false}));
-  const typed = whole.map(line => markAdjusted({...line, qty_billed: 90}));
-  const second = bill(SECOND, [...typed, ...(has ? left(SECOND) : [])]);
-  setReportSplitZones(db, second, false, deps);
-  deps.at('2026-04-16T10:00:00.000Z');
-  const {items, output} = getOutputForEdit(db, hall)!;
-  const corrected = {...output, note: 'Зал', writeoffs: [], items: [{...items[0]!, qty: 52}]};
-  updateOutput(db, hall, corrected, deps);
-  painted(7, 'Зал');
-  // The record was corrected to what is billed, and more was done since.
-  expect(linesAnew(db, liveReport(db, second))[0]).toMatchObject({qty_fact: 97, qty_billed: 97});
-});
-
 it('a room that an older bill charges by a line of its own is in that bill', () => {
   const {bill, billedOn} = openWaitingRooms();
   bill(SECOND, [extraLine('Спальня · Штукатурка', 'м²', 38, 600_00)]);

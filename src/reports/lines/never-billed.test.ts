@@ -224,17 +224,6 @@ it.each([
   expect(billedAnew(db, liveReport(db, id)) - billed).toBe(1_800_00);
 });
 
-it('names only what is done after the record was corrected to what is billed', () => {
-  const {correctRoom, doMore, sendAnew, unbilled} = openRooms(billRoom(3.5));
-  expect(unbilled()).toEqual([0, 14_175_00]);
-  correctRoom(3.5);
-  expect(unbilled()).toEqual([0, 0]);
-  doMore(4);
-  expect(unbilled()).toEqual([1_800_00, 0]);
-  sendAnew();
-  expect(unbilled()).toEqual([0, 0]);
-});
-
 it('finds days before the first report for which work was entered later', () => {
   const {db, site, priced, work} = openRooms(lines => lines);
   work(priced('Розетка', 350_00), 2, '2026-03-28');

@@ -199,33 +199,6 @@ describe('after a bill for 4 900 ₽ went out', () => {
       null,
     ],
     [
-      'the record is corrected to less than before, but not below a typed quantity, and more is done',
-      ({send, correctWork, work, socket}) => {
-        send(typedQty(6));
-        correctWork(8);
-        work(socket, 1);
-      },
-      '3 500 ₽ → 3 850 ₽',
-    ],
-    [
-      'the record is corrected down to a typed quantity, and more is done',
-      ({send, correctWork, work, socket}) => {
-        send(typedQty(6));
-        correctWork(6);
-        work(socket, 3);
-      },
-      '3 500 ₽ → 4 550 ₽',
-    ],
-    [
-      'the material is corrected down to a typed quantity, and more is used',
-      ({send, correctMaterial, writeOff}) => {
-        send(typedQty(2, 'material'));
-        correctMaterial(2);
-        writeOff(8);
-      },
-      '3 640 ₽ → 4 200 ₽',
-    ],
-    [
       'the only material was taken off, and other is used',
       ({send, material, buy, writeOff}) => {
         send(typedQty(0, 'material'));
