@@ -34,11 +34,7 @@ const isAllOfRoom = (charge: ReportLine): boolean =>
   isFromEarlier(charge) && !charge.is_adjusted && Boolean(charge.zone);
 
 /** How much each line of later bills charges of what earlier ones have left out, and how much of each is left. */
-export function chargedOf(
-  left: readonly ReportLine[],
-  later: readonly ReportLine[],
-  isWhole: (charge: ReportLine) => boolean = isAllOfRoom,
-) {
+export function chargedOf(left: readonly ReportLine[], later: readonly ReportLine[]) {
   const rest = left.map(line => (chargesOfRoom(later, line).length > 0 ? 0 : line.qty_billed));
   const by = new Map<ReportLine, Quantity>();
   const charges = later.filter(
@@ -55,7 +51,7 @@ export function chargedOf(
       for (const [i, line] of left.entries()) {
         if (!isMeant(charge, line)) continue;
         const before = by.get(charge) ?? 0;
-        const isAll = isWhole(charge) && isSamePlace(charge, line);
+        const isAll = isAllOfRoom(charge) && isSamePlace(charge, line);
         const open = isAll ? Infinity : charge.qty_billed - charge.qty_fact - before;
         const part = Math.min(rest[i]!, roundQty(open));
         if (!(part > 0)) continue;

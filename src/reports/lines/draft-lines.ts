@@ -1,4 +1,4 @@
-import {and, eq, gt, isNotNull, lt} from 'drizzle-orm';
+import {and, eq, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {reports} from '#/db/schema/records';
@@ -26,6 +26,7 @@ import {
   pairLines,
   placeKey,
   reportTotals,
+  roomKey,
   shownAgain,
   stillLeft,
   visibleLines,
@@ -37,14 +38,7 @@ import {objectMarkup} from '#/ledger/bills/markup';
 import {pricesOfRooms} from '#/ledger/bills/room-prices';
 import {linesAfter, linesInRooms, linesStoredAt} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
-import {
-  isLiveReportOf,
-  liveReport,
-  periodOf,
-  reportsOfDays,
-  reportSplitZones,
-  skippedPeriods,
-} from '#/reports/records/records';
+import {liveReport, periodOf, reportsOfDays, reportSplitZones} from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
 import {roundedWithin} from './rounding';
@@ -93,60 +87,28 @@ function withLeftOutNow(
   lines: ReportLine[],
 ): ReportLine[] {
   const charges = lines.filter(isFromEarlier);
-  if (charges.length === 0 || isEarlierToCome(db, objectId, period)) return lines;
-  const {then, now} = leftOut(db, objectId, period);
-  const unbilled = unbilledBefore(db, objectId, period);
-  const [stood, stands] = [then, now].map(left => {
-    const {by} = chargedOf(linesOf(left), charges);
-    return new Map([...by, ...chargedAlone(unbilled, leftByNone(left, charges)).by]);
-  });
+  if (charges.length === 0) return lines;
+  const {then, now, all} = leftOut(db, objectId, period);
+  const [stood, stands] = [then, now].map(left => chargedOf(linesOf(left), charges).by);
   const recorded = pairLines(charges, linesOf(now));
   return lines.flatMap(line => {
     if (!isFromEarlier(line)) return line;
-    const left = stands!.get(line) ?? 0;
+    const [before, left = 0] = [stood!.get(line), stands!.get(line)];
+    // The bill that had left it out may have been taken back, or charge it after all.
+    if (before === undefined) return all.some(own => isOfSame(own, line)) ? [] : line;
     // Its receipt may have come since, or another price been recorded.
     const priced = {...line, price_fact: recorded.get(line)?.price_fact ?? line.price_fact};
     // A typed quantity may be more than was left out, and what has no price was in no record.
     const isKept = line.is_adjusted && (left > 0 || priced.price_fact === 0);
-    if (isKept && left >= (stood!.get(line) ?? 0)) return priced;
+    if (isKept && left >= before) return priced;
     return left > 0 ? {...priced, qty_billed: left} : [];
   });
 }
 
-/** What is charged of earlier days though no bill has left it out: theirs was taken back or deleted. */
-function leftByNone(left: readonly LeftOut[], charges: readonly ReportLine[]): ReportLine[] {
-  const {by} = chargedOf(linesOf(left), charges);
-  return charges.filter(charge => !by.has(charge));
-}
-
-/** How much was left out is known no more: as much as is charged. */
-const chargedAlone = (recorded: readonly ReportLine[], charges: readonly ReportLine[]) =>
-  chargedOf(recorded, charges, () => false);
-
-/** The records of earlier days that no bill has. */
-function unbilledBefore(db: Database, objectId: string, {from}: Period): ReportLine[] {
-  const earlier = billsInForce(db, objectId).filter(bill => bill.from < from);
-  return skippedPeriods(db, objectId, [...earlier, {from, to: from}]).flatMap(days => [
-    ...factLines(workRows(db, objectId, days, {zones: true})),
-    ...recordedMaterial(db, objectId, days).lines,
-  ]);
-}
-
-/** Whether a bill of days before is here without its lines, which another device has yet to send. */
-const isEarlierToCome = (db: Database, objectId: string, {from}: Period): boolean =>
-  db
-    .select({id: reports.id})
-    .from(reports)
-    .where(
-      and(
-        isLiveReportOf(objectId),
-        isNotNull(reports.sent_at),
-        lt(reports.period_to, from),
-        gt(reports.total_fact, 0),
-      ),
-    )
-    .all()
-    .some(({id}) => linesStoredAt(db, id) === undefined);
+/** Bills list material without its room. */
+const isOfSame = (own: ReportLine, charge: ReportLine): boolean =>
+  own.source_id === charge.source_id &&
+  (own.kind === 'material' || roomKey(own.zone) === roomKey(charge.zone));
 
 export interface LeftOut {
   bill: SentPeriod;
@@ -219,7 +181,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       ? inWaitingRooms(linesTakenOut(linesOfRecords(db, bill.id), taken), lines, used, all)
       : waiting,
   );
-  return {then, now};
+  return {then, now, all};
 }
 
 /** Those that the report of this id would have if it were made anew. */
@@ -261,7 +223,7 @@ function ofRecords(
   const used = isSent && isLeftOut ? usedMaterial(db, objectId, period) : [];
   const charged = isSent
     ? withoutLateMaterial(withoutCovered(laidOver, stored, before), before, used)
-    : withoutCharged(db, objectId, period, laidOver, before);
+    : laidOver;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
   const carried = isInRooms ? withoutPriced(db, objectId, charged, before) : charged;
   const includeMaterials = billsUsedMaterial(stored);
@@ -272,32 +234,6 @@ function ofRecords(
     includeMaterials,
     sentTotal: isSent ? reportTotals(visibleLines(before, includeMaterials)).billed : null,
   };
-}
-
-/** What a later bill has charged, as one that is deleted by now had left it out, begins switched off. */
-function withoutCharged(
-  db: Database,
-  objectId: string,
-  {from}: Period,
-  lines: ReportLine[],
-  known: readonly ReportLine[],
-): ReportLine[] {
-  const subjects = new Set(known.map(line => line.source_id));
-  const fresh = lines.filter(line => !subjects.has(line.source_id));
-  if (fresh.length === 0) return lines;
-  const charged = billsInForce(db, objectId)
-    .filter(bill => bill.from > from)
-    .flatMap(bill => {
-      const charges = linesInRooms(db, objectId, bill).filter(isFromEarlier);
-      if (charges.length === 0) return [];
-      return leftByNone(leftOut(db, objectId, bill).now, charges);
-    });
-  const {rest} = chargedAlone(fresh, charged);
-  const left = new Map(fresh.map((line, i) => [line, rest[i]!]));
-  return lines.map(line => {
-    const qty_billed = left.get(line);
-    return qty_billed === undefined ? line : markAdjusted({...line, qty_billed});
-  });
 }
 
 /** New work in a room that has its price begins switched off: only the user knows what was done beyond that. */

@@ -20,12 +20,7 @@ import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {billedAtOldPrice, workAtOldPrice} from '#/ledger/output/recorded-price';
-import {
-  createReport,
-  deleteDraft,
-  liveReport,
-  setReportSplitZones,
-} from '#/reports/records/records';
+import {createReport, liveReport, setReportSplitZones} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
@@ -353,49 +348,18 @@ it('a bill keeps the rooms of an earlier one that was taken back until that goes
   expect(now()).toBe(13_300_00);
 });
 
-it('a new bill of days whose first one was deleted begins without the rooms that a later one has charged', () => {
-  const {db, deps, site, bill, first, withRooms, plastered} = openWaitingRooms();
-  plastered(10, 'Спальня');
-  const second = bill(SECOND, withRooms());
+it('a room that two bills charge in part stays so once the first is taken back', () => {
+  const {db, deps, site, bill, first, left, sendFirst} = openWaitingRooms();
+  const inPart = startLines(db, site, FIRST).map(line =>
+    line.zone === 'Спальня' ? markAdjusted({...line, qty_billed: 28}) : line,
+  );
+  sendFirst(inPart);
+  const second = bill(SECOND, left(SECOND));
   withdrawReport(db, first, deps);
-  deleteDraft(db, first, deps);
-  const billed = (days: Period) =>
-    startLines(db, site, days).map(({zone, qty_billed}) => [zone, qty_billed]);
-  expect(billed(FIRST).sort()).toEqual([['Зал', 30], ['Кабинет', 0], ['Спальня', 0]]); // prettier-ignore
-  bill(FIRST);
-  expect(changedReports(db, site)).toEqual([]);
-  expect(billedAnew(db, liveReport(db, second))).toBe(63_700_00);
+  expect(linesAnew(db, liveReport(db, second)).map(line => line.qty_billed)).toContain(10);
+  const bedroom = startLines(db, site, FIRST).find(({zone}) => zone === 'Спальня');
+  expect(bedroom?.qty_billed).toBe(28);
 });
-
-it('a bill keeps what it has charged of earlier days once their own one is deleted, and follows its record', () => {
-  const {db, deps, bill, first, withRooms, painted, correct} = openWaitingRooms();
-  const second = bill(SECOND, withRooms());
-  withdrawReport(db, first, deps);
-  deleteDraft(db, first, deps);
-  deps.at('2026-04-16T10:00:00.000Z');
-  painted(10, 'Зал');
-  const now = () => billedAnew(db, liveReport(db, second));
-  expect(now()).toBe(61_200_00);
-  correct('Спальня', {qty: 30});
-  expect(now()).toBe(56_400_00);
-});
-
-it.each([false, true])(
-  'a room that two bills charge in part stays so once the first is deleted: %s',
-  isDeleted => {
-    const {db, deps, site, bill, first, left, sendFirst} = openWaitingRooms();
-    const inPart = startLines(db, site, FIRST).map(line =>
-      line.zone === 'Спальня' ? markAdjusted({...line, qty_billed: 28}) : line,
-    );
-    sendFirst(inPart);
-    const second = bill(SECOND, left(SECOND));
-    withdrawReport(db, first, deps);
-    if (isDeleted) deleteDraft(db, first, deps);
-    expect(linesAnew(db, liveReport(db, second)).map(line => line.qty_billed)).toContain(10);
-    const bedroom = startLines(db, site, FIRST).find(({zone}) => zone === 'Спальня');
-    expect(bedroom?.qty_billed).toBe(28);
-  },
-);
 
 it('a bill of forgotten days begins with all of them, whatever was charged of another', () => {
   const {db, site, bill, left, plastered} = openWaitingRooms();

@@ -3,8 +3,8 @@ import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, reportTotals, summedQty} from '#/domain';
 import {workTypes} from '#/ledger/output/norm-material';
 import {upsertNorm} from '#/ledger/prices/norms';
-import {createReport, deleteDraft} from '#/reports/records/records';
-import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
+import {createReport} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {changedReports} from './report-changes';
@@ -87,7 +87,7 @@ test.each<
   // One offer follows the other, and is no repetition.
   if (waiting) expect(inPrice?.text.split(':')[0]).not.toBe(waiting.text.split(':')[0]);
   expect(ofMaterial(sent)).toEqual(charged === PRICE_OF_ROOM ? [0, 0] : billed);
-  const id = send(FIRST, sent);
+  send(FIRST, sent);
   const left = leftOutBefore(db, site, SECOND).map(({line}) => line);
   const litres = left.flatMap(({kind, name, qty_billed}) =>
     kind === 'material' ? [[name, qty_billed] as const] : [],
@@ -95,10 +95,6 @@ test.each<
   expect([...summedQty(litres).values()]).toEqual(next);
   send(SECOND, left);
   expect(leftOutBefore(db, site, THIRD)).toEqual([]);
-  // Once the first bill is deleted, another one of its days leaves out what the second has charged.
-  withdrawReport(db, id, deps);
-  deleteDraft(db, id, deps);
-  expect(ofMaterial(startLines(db, site, FIRST))).toEqual(billed);
 });
 
 it.each([false, true])(
