@@ -11,6 +11,7 @@ import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {wantedElsewhere} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
+import {changeFollowing} from '#/ledger/buying/following-records';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {agreedPriceNote} from '#/ledger/bills/sent-report-warning';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -195,12 +196,18 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
       materials={materials}
       objects={movable.objects}
       astray={opened.astray}
-      onSplit={(itemIds, target) =>
-        save(() => {
-          requireStored(form);
-          splitPurchase(db, edited.purchase.id, itemIds, target, seedDeps);
-        })
-      }
+      onSplit={(itemIds, object_id) => {
+        const items = edited.items.filter(({id}) => itemIds.includes(id));
+        askAboutFollowing(db, {...edited, items}, {object_id, items}, following =>
+          save(() => {
+            requireStored(form);
+            db.transaction(tx => {
+              splitPurchase(tx, edited.purchase.id, itemIds, object_id, seedDeps);
+              changeFollowing(tx, following, seedDeps);
+            });
+          }),
+        );
+      }}
     />
   );
 

@@ -12,6 +12,8 @@ import {askAboutReturn} from './ask-about-return';
 
 const ADVICE =
   'Если и там та же ошибка, исправьте её вместе с закупкой, иначе она попадёт в отчёт заказчику.';
+const MOVED_ADVICE =
+  'Если перемещали то, что куплено этой закупкой, уменьшите и перемещение, иначе материал уйдёт туда дважды.';
 
 /** Goes on with what was written off or moved of the corrected purchase, if that was wrong, too. */
 export function askAboutFollowing(
@@ -27,8 +29,10 @@ export function askAboutFollowing(
   if (following.length === 0) return goOn([]);
   const verbs = new Set(following.map(verbOf));
   const verb = verbs.size === 1 ? verbOf(following[0]!) : 'Исправить';
-  const text = [...linesOf(db, following), ADVICE].join('\n');
-  appAlert(`${verb} и израсходованное?`, text, [
+  const isMovedThere = verb === 'Уменьшить' && following.every(({kind}) => kind === 'move');
+  const [what, advice] = isMovedThere ? ['перемещение', MOVED_ADVICE] : ['израсходованное', ADVICE];
+  const text = [...linesOf(db, following), advice].join('\n');
+  appAlert(`${verb} и ${what}?`, text, [
     {text: 'Отмена', style: 'cancel'},
     {text: verb, onPress: () => goOn(following)},
     {text: 'Только закупку', onPress: () => goOn([])},

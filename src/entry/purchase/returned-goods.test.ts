@@ -110,3 +110,16 @@ test.each([
   expect(before - spent()).toBe((100 - left) * 45_00 - kept);
   expect(items).toMatchObject([{qty: left, price: 45_00}]);
 });
+
+test.each([
+  ['had some of its own', 31, 'Уменьшить и перемещение?'],
+  ['had nothing else', 0, null],
+])('a purchase goes where its goods were moved already, and the warehouse %s', (_, own, asked) => {
+  const {db, object, buy, move} = editBooks();
+  const house = object('Дом');
+  if (own > 0) buy(own, 100);
+  const edited = getPurchaseForEdit(db, buy(20, 100))!;
+  move(20, null, house);
+  askAboutFollowing(db, edited, {object_id: house, items: edited.items}, () => undefined);
+  expect(currentDialog()?.title ?? null).toBe(asked);
+});

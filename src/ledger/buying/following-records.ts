@@ -6,15 +6,16 @@ import {DomainError} from '#/db/domain-error';
 import {purchaseItems, purchases, stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, isWeighed, packSize, roundQty, totalQty, unitsAgree} from '#/domain';
-import {givenUsedFor, isCarriedForCrew} from '#/ledger/crews/carried-material';
+import {givenUsedFor, isCarriedForCrew, neededFor} from '#/ledger/crews/carried-material';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {isHandoverMove, reserveOf} from '#/ledger/crews/reserve';
 import {isByNorm} from '#/ledger/output/corrected-material';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {placesBefore} from '#/ledger/past/history';
 import {placeInOrder} from '#/ledger/past/records';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
-import {getMove, updateMove} from '#/ledger/stock/moves';
+import {getMove, undoMove, updateMove} from '#/ledger/stock/moves';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty, samePlace} from '#/ledger/stock/places';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -71,6 +72,17 @@ function turnedInto(
 
 type Use = Omit<Following, 'now'>;
 
+const enteredSince = (purchase: Purchase, material_id: string, table: Table) =>
+  and(
+    eq(table.material_id, material_id),
+    isNull(table.deleted_at),
+    gte(placeOf(table), placeInOrder(purchase)),
+  );
+
+type Table = typeof writeoffs | typeof stockMoves;
+
+const placeOf = ({entered_at, created_at}: Table) => sql`coalesce(${entered_at}, ${created_at})`;
+
 /** What has moved the material since the purchase, and then what has used it, the last first. */
 function usedSince(
   db: Database,
@@ -78,12 +90,7 @@ function usedSince(
   material_id: string,
   {isAnywhere}: {isAnywhere: boolean},
 ): Use[] {
-  const since = (table: typeof writeoffs | typeof stockMoves) =>
-    and(
-      eq(table.material_id, material_id),
-      isNull(table.deleted_at),
-      gte(sql`coalesce(${table.entered_at}, ${table.created_at})`, placeInOrder(purchase)),
-    );
+  const since = (table: Table) => enteredSince(purchase, material_id, table);
   const part = purchase.is_customer_supplied ? 'customer_qty' : 'object_own_qty';
   const last = desc(writeoffs.created_at);
   const all = db.select().from(writeoffs).where(since(writeoffs)).orderBy(last).all();
@@ -134,6 +141,44 @@ function lowered(by: Quantity, uses: readonly Use[]): Following[] {
   });
 }
 
+/**
+ * What has moved from the purchase's old place to its new one since was most likely its own material, which now lies
+ * there already. Where nothing else lay to be moved, the books know that by themselves.
+ */
+function movedThere(
+  db: Database,
+  purchase: Purchase,
+  {material_id, qty}: Omit<Taken, 'object_id'>,
+  to: PlaceId,
+): Following[] {
+  const from = purchase.object_id;
+  if (purchase.is_customer_supplied || samePlace(from, to)) return [];
+  const moves = db
+    .select()
+    .from(stockMoves)
+    .where(enteredSince(purchase, material_id, stockMoves))
+    .orderBy(placeOf(stockMoves))
+    .all()
+    .filter(
+      move =>
+        samePlace(move.from_object_id, from) &&
+        samePlace(move.to_object_id, to) &&
+        // What came from the warehouse of another device was never in this one.
+        (from || !move.elsewhere) &&
+        !isHandoverMove(db, move.id) &&
+        neededFor(db, [move.id]).size === 0,
+    );
+  let left = qty;
+  return moves.flatMap((move): Following[] => {
+    const lay = placesBefore(db, material_id, placeInOrder(move)).get(from)?.own ?? 0;
+    const [less, hasOther] = [Math.min(left, move.qty), lay > left];
+    left = roundQty(left - less);
+    if (less === 0 || !hasOther) return [];
+    const was = {material_id, qty: move.qty, object_id: move.to_object_id};
+    return [{kind: 'move', id: move.id, was, now: {...was, qty: roundQty(move.qty - less)}}];
+  });
+}
+
 /** Other purchases that count packs of it for its measure, too, as their price tells. */
 function countedLikewise(db: Database, purchase: Purchase, {key, qty, amount}: BoughtMaterial) {
   const {material_id, purchase_id, price, deleted_at} = purchaseItems;
@@ -180,7 +225,7 @@ function countedAlike(db: Database, purchase: Purchase, old: BoughtMaterial, isS
 
 /**
  * Which records must change with a corrected purchase: who had it wrong has written its material off so, too. It is
- * for another object, brings less, has another material in a line, or kilos where sacks were counted.
+ * for another place, brings less, has another material in a line, or kilos where sacks were counted.
  */
 export function followingRecords(
   db: Database,
@@ -210,13 +255,15 @@ export function followingRecords(
       return {...use, now: {material_id, qty: roundQty(qty * times), object_id: place}};
     };
     if (times !== 1) return countedAlike(db, purchase, old, !isOther).map(changed);
-    if (!from || !to) return [];
+    const moved = movedThere(db, purchase, {material_id: key, qty: stays}, to);
+    if (!from || !to) return moved;
     const free = placeQty(db, key, from)[part] - reserveOf(db, from, key)[part];
-    const lacking = roundQty(bought - (isMoved ? 0 : stays) - free);
-    if (lacking <= 0) return [];
+    const carried = totalQty(moved.map(({was}) => was));
+    const lacking = roundQty(bought - carried - (isMoved ? 0 : stays) - free);
+    if (lacking <= 0) return moved;
     const uses = usedSince(db, purchase, key, {isAnywhere: false});
     const wrong = isOther ? uses : uses.filter(({kind}) => kind === 'writeoff');
-    if (isOther || isMoved) return madeOf(lacking, wrong).map(changed);
+    if (isOther || isMoved) return [...moved, ...madeOf(lacking, wrong).map(changed)];
     // What went back to the shop was used by nobody.
     if (isPartOf(stays, bought) && more.every(({qty}) => qty <= 0)) return [];
     // What another card has now was bought and used as well; of which work, only the user knows.
@@ -252,6 +299,7 @@ export function changeFollowing(
 /** Where less lies than is to be carried, as something has used it already, the old move stands. */
 function moveAnew(tx: Database, id: string, {material_id, qty}: Taken, deps: ServiceDeps): void {
   const move = getMove(tx, id, {orWaiting: true})!;
+  if (qty === 0) return undoMove(tx, move, deps);
   try {
     updateMove(tx, id, {...move, material_id, qty}, deps);
   } catch (error) {

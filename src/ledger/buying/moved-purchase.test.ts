@@ -10,9 +10,12 @@ import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
+import {expectPlacesMatchCards} from '../../../tests/books/books';
+import {editBooks} from '../../../tests/books/edited-books';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
 import type {Device} from '../../../tests/sync/three-devices';
+import {changeFollowing, followingRecords} from './following-records';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from './purchase-edits';
 
 const DAY = '2026-05-04';
@@ -188,3 +191,31 @@ test('a purchase that was moved to another object and back takes nothing along t
   moveTo(moved, site);
   expect(lies()).toEqual([6, 3]);
 });
+
+/** 31 lay in the warehouse and 35 in the house; 20 more for the house were entered for the warehouse. */
+test.each<[string, moved: number[], used: number, lie: [number, number]]>([
+  ['as a whole', [20], 0, [31, 55]],
+  ['in part', [12.5], 0, [31, 55]],
+  ['in two parts', [12, 8], 0, [31, 55]],
+  ['with some more', [15, 15], 0, [21, 65]],
+  ['and was used there', [20], 60, [26, 0]],
+])(
+  'what was carried to its right place before the purchase itself was put right stays there once: %s',
+  (_, moved, used, lie) => {
+    const {db, deps, cable, object, buy, move, writeOff, later, at} = editBooks();
+    const house = object('Дом');
+    buy(31, 100);
+    buy(35, 100, house);
+    const purchase = buy(20, 100);
+    for (const qty of moved) move(qty, null, house);
+    if (used > 0) writeOff(used, house);
+    const saved = getPurchaseForEdit(db, purchase)!;
+    const next = {...saved.purchase, items: saved.items, object_id: house};
+    const following = followingRecords(db, saved, next);
+    later();
+    updatePurchase(db, purchase, next, deps);
+    changeFollowing(db, following, deps);
+    expect([null, house].map(place => at(cable, place)[0])).toEqual(lie);
+    expectPlacesMatchCards(db);
+  },
+);

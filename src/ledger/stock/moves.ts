@@ -211,12 +211,17 @@ export function deleteMove(db: Database, moveId: string, deps: ServiceDeps): voi
         'Перемещённое уже израсходовано или перемещено дальше - сначала поправьте те записи',
       );
     }
-    changePast(tx, [material_id], deps, () => {
-      carryBack(tx, move, deps);
-      return {gone: [moveId]};
-    });
-    putInTrash(tx, 'move', moveId, deps);
+    undoMove(tx, move, deps);
   });
+}
+
+/** Part of the caller's transaction. */
+export function undoMove(tx: Database, move: StockMove, deps: ServiceDeps): void {
+  changePast(tx, [move.material_id], deps, () => {
+    carryBack(tx, move, deps);
+    return {gone: [move.id]};
+  });
+  putInTrash(tx, 'move', move.id, deps);
 }
 
 /** Another date changes nothing of what was carried, nor when. */
