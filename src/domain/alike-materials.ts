@@ -5,7 +5,7 @@ import {namesOf} from './name-search';
 import {countsAs, normalizeUnit} from './work-units';
 
 const SHORTEST_WORD = 3;
-const ADJECTIVE = /(?:[ыио]й|[ая]я|[ое]е|ые|[гкжхшщ]ие)$/;
+const ADJECTIVE = /(?:[ыио]й|[ая]я|[ое]е|ые|[гкжхшщ]ие)(?:ся)?$/;
 /** Says nothing of what a thing is for: «белая» paint may be «интерьерная». «Черновая» filler is no black one. */
 const COLOUR =
   /^(?:бел|сер|бежев|коричнев|ч[её]рн|красн|син|голуб|зел[её]н|ж[её]лт|прозрачн|бесцветн)..$/;
