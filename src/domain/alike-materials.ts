@@ -19,6 +19,11 @@ const CALLED_ALSO: readonly (readonly [RegExp, string])[] = [
   [/^гипрок\p{L}*|гипсокартон\p{L}*/giu, 'ГКЛ'],
   [/полипропилен\p{L}*/iu, 'ППР'],
   [/(?<!\p{L})силикон(?!\p{L})/iu, 'герметик силиконовый'],
+  [/^акрил(?![\p{L}.])/iu, 'герметик акриловый'],
+  [/(?:клейкая )?лента(?: клейкая)? малярная|малярная(?: клейкая)? лента/iu, 'скотч малярный'],
+  [/(?<=\sдля\s.*)обоев/iu, 'обойный'],
+  [/водоэмульсионка/iu, 'краска водоэмульсионная'],
+  [/шкурка|наждачка/iu, 'бумага наждачная'],
   [/выкл\p{L}*\.? авт\p{L}*\.?|авт\p{L}*\.? выкл\p{L}*\.?/iu, 'автомат'],
   // Also printed as a breaker, with «АВДТ» behind its maker.
   [
@@ -58,11 +63,11 @@ function wordsOf(text: string): string[] {
   );
 }
 
+export const sharedName = (name: string): string =>
+  CALLED_ALSO.reduce((text, [printed, called]) => text.replace(printed, called), name);
+
 function partsOf(name: string): NameParts {
-  const written = CALLED_ALSO.reduce(
-    (text, [printed, called]) => text.replace(printed, called),
-    name,
-  ).replace(SHORTENED, '$1ый');
+  const written = sharedName(name).replace(SHORTENED, '$1ый');
   const [named = '', ...others] = written.split(PURPOSE);
   const words = wordsOf(named);
   const purposes = others.join(' ');

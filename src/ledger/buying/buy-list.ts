@@ -15,7 +15,7 @@ import {
   purchases,
 } from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {holdsWords, localDay, searchedWords, similarMaterials} from '#/domain';
+import {holdsWords, localDay, searchedWords, sharedName, similarMaterials} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
@@ -255,8 +255,8 @@ export const hasUnplacedBuy = (db: Database): boolean =>
 
 /** «Скотч» is also «Скотч малярный 48 мм»; glue for tiles has the word, and is no tile. */
 export function cardWanted<Card extends {name: string}>(name: string, cards: readonly Card[]) {
-  const words = searchedWords(name);
-  return similarMaterials(name, cards).find(bought => holdsWords(bought.name, words));
+  const words = searchedWords(sharedName(name));
+  return similarMaterials(name, cards).find(bought => holdsWords(sharedName(bought.name), words));
 }
 
 /** Whether an item of the list may be one of these. */
