@@ -771,6 +771,32 @@ test('a day that was dictated on the wrong object is booked on the right one', a
   expect(booked).toEqual([['Гараж', 15500_00]]);
 });
 
+test('a day goes to a finished object at the prices that were checked first', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  await giveConsent(page);
+  await page.evaluate(() => {
+    app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps);
+    app.expoDb.execSync("UPDATE objects SET status = 'done' WHERE name = 'Гараж'");
+    app.expoDb.execSync("UPDATE work_types SET default_price = 50000 WHERE name LIKE '%розетки'");
+  });
+  const items = [{...heard.items[1]!, confidence: 0.9}];
+  const told = {...heard, site: 'в гараже', items, writeoffs: [], buys: [], warnings: []};
+  standIn.model.script('voice_output', told);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  const take = button(page, /«Гараж»/);
+  await take.click();
+  await answer(page, 'выше цена у 1 работы', 'Вернуть и проверить цены');
+  await button(page, 'Вернуть цену основного').click();
+  await page.goBack();
+  await take.click();
+  await expect(page.getByRole('radio', {name: 'Гараж'})).toBeChecked();
+  await expectShown(page, 'Итого выработка 5 000 ₽');
+});
+
 test('days and objects that are told in one breath stand there one after the other', async ({
   page,
   standIn,

@@ -1,8 +1,10 @@
+import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {asSaid, siteOf, sitesCalled, sitesLike, tellApart} from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {closedPricesNote} from '#/ledger/prices/object-price-list';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -47,8 +49,6 @@ export function useSiteDoubt(
     [db, unknownSite],
     {still: true},
   );
-  const finished = meant && meant.status !== 'active' ? meant.id : null;
-  const [oldPrices] = useDbQuery(() => finished && closedPricesNote(db, finished), [db, finished]);
   const asTold = `Вы сказали «${asSaid(site ?? '')}»`;
   const said = `${asTold}, а выбран «${object.name}».`;
   const wayTo = ({id, name, status}: BuildingObject): ToldCard['button'] => {
@@ -57,12 +57,23 @@ export function useSiteDoubt(
       title: isFinished ? `Вернуть «${name}» в работу и перенести` : `Перенести на «${name}»`,
       icon: 'arrow-left-right',
       onPress: () => {
-        const reopen = () => setObjectStatus(db, id, 'active', seedDeps);
-        if (!isFinished || attempt(reopen)) move(id);
+        const reopen = (goOn: () => void) => {
+          if (!isFinished || attempt(() => setObjectStatus(db, id, 'active', seedDeps))) goOn();
+        };
+        const take = () => reopen(() => move(id));
+        const oldPrices = closedPricesNote(db, id);
+        if (!oldPrices) return take();
+        const checkPrices = () =>
+          reopen(() => router.push({pathname: '/object/[id]/price', params: {id}}));
+        appAlert('Вернуть в работу?', `${name}\n\n${oldPrices}`, [
+          {text: 'Отмена', style: 'cancel'},
+          {text: 'Вернуть и проверить цены', onPress: checkPrices},
+          {text: 'Вернуть и перенести', onPress: take},
+        ]);
       },
     };
   };
-  if (meant) return {text: [said, oldPrices].filter(Boolean).join(' '), buttons: [wayTo(meant)]};
+  if (meant) return {text: said, buttons: [wayTo(meant)]};
   // He may have answered it for another day of that telling.
   const isKnownNow = calledBefore.some(({id}) => id === object.id);
   const isUnknown = unknownSite && !isCorrection && !isKnownNow;
