@@ -170,6 +170,42 @@ test('a payment that stands in the books already is asked about, and isn’t tol
   await expectFindings(page, [ALIKE]);
 });
 
+test('an expense and a payment are told apart by their comment and sum, whatever the form opened with', async ({
+  page,
+}) => {
+  await openBooks(page);
+  const save = async (amount: string, note: string) => {
+    await page.getByLabel('Сумма, ₽').fill(amount);
+    await page.getByLabel('Комментарий').fill(note);
+    await exactly(page, 'Сохранить').click();
+  };
+  await tab(page, 'Объекты').click();
+  await button(page, /^Дом/).first().click();
+  await button(page, 'Платёж / расход').click();
+  await save('1000', 'бензин');
+  await answer(page, /Это расход\?/, 'Да, расход');
+  await expect(button(page, /^Топливо.*бензин/)).toBeVisible();
+
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const drilling = {name: 'Штробление', unit: 'м', default_price: 413_895} as const;
+    ledger.createWorkType(db, drilling, deps);
+    const object_id = ledger.createObject(db, {name: 'Чехова'}, deps);
+    const items = ledger
+      .listObjectPrice(db, object_id)
+      .flatMap(({name, object_work_id}) =>
+        name === drilling.name ? {object_work_id, qty: 1} : [],
+      );
+    const work_date = new Date().toLocaleDateString('sv');
+    ledger.createOutput(db, {object_id, work_date, items, writeoffs: []}, deps);
+  });
+  await page.goto('/cash');
+  await exactly(page, 'Новая операция').click();
+  await save('4138,95', '');
+  await answer(page, /Это оплата заказчика\?/, 'Да, оплата заказчика');
+  await expectRows(page, 'Пришло 4 138,95 ₽');
+});
+
 test('a payment makes the object on the way that it is the first to name', async ({page}) => {
   await openBooks(page);
   await page.goto('/cash');

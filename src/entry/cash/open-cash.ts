@@ -7,6 +7,7 @@ import type {CountedReport} from '#/ledger/bills/billing';
 import {readReportsInForce, reportPayments} from '#/ledger/bills/billing';
 import type {CashOp} from '#/ledger/money/cash';
 import {getCashOp} from '#/ledger/money/cash';
+import {namedExpense} from '#/ledger/money/named-expense';
 import {askedPlace} from '#/ledger/objects/place-to-store';
 import type {CashEntry} from './cash-form';
 
@@ -24,8 +25,6 @@ export interface CashParams {
 
 /** The right sum or object, and the words that told it. */
 type Corrected = Pick<CashParams, 'amount' | 'note' | 'objectId'>;
-
-const FUEL = /бензин|топлив|солярк|дизел|заправ/i;
 
 /** What the form starts from. */
 export interface OpenedCash {
@@ -45,7 +44,7 @@ export function newCash(
   const isPayment = isIncome && !isBrigadeObject(db, objectId);
   // What was told may have been for a crew: booked as «Прочее», it would leave the debt as it was.
   const told = worksWithCrews(db) ? null : 'other';
-  const expense = note && !FUEL.test(note) ? told : 'fuel';
+  const expense = note && namedExpense(note) !== 'fuel' ? told : 'fuel';
   const start: CashEntry = {
     kind: isPayment ? 'in' : 'out',
     category: isPayment ? 'customer_payment' : expense,

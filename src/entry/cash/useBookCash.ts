@@ -26,9 +26,11 @@ import {
   returnToCustomer,
   wentOut,
 } from '#/ledger/money/refunds';
+import {namedExpense} from '#/ledger/money/named-expense';
 import {opLike, paidBefore} from '#/ledger/money/paid-before';
 import {loweredBy} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
+import {perhapsPaid} from '#/ledger/money/unsettled';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {closePutOff} from '#/recognition/voice/corrections';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
@@ -55,7 +57,7 @@ export function useBookCash(): (input: CashInput) => void {
   );
   const enter = (input: CashInput, isOtherMoney = false): void =>
     void attempt(() => {
-      const {kind, category, object_id = null, amount, op_date: date} = input;
+      const {kind, category, object_id = null, amount, note, op_date: date} = input;
       const entry = {date, object_id, amount};
       const create = (tx: Database) => {
         const report_id = input.report_id ?? (object_id && billOfRest(tx, object_id, amount));
@@ -105,9 +107,13 @@ export function useBookCash(): (input: CashInput) => void {
       }
 
       const isOther = category === 'other';
-      const payment = {...input, category: 'customer_payment'} as const;
+      const owing = perhapsPaid(db, input);
+      const payment = {kind: 'in', category: 'customer_payment'} as const;
       // It may stand there as such already.
-      const paid = {text: 'Да, оплата заказчика', onPress: () => enter(payment)};
+      const paid = {
+        text: 'Да, оплата заказчика',
+        onPress: () => enter({...input, ...payment, object_id: owing ?? object_id}),
+      };
       const isAsked = kind === 'in' && isOther && object_id && !isBrigadeObject(db, object_id);
       if (isAsked && !wentOut(db, input))
         return ask(
@@ -115,6 +121,18 @@ export function useBookCash(): (input: CashInput) => void {
           'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит. Вернули товар в магазин - уменьшите закупку, деньги встанут сами.',
           isOfShop(input) ? [FIND_PURCHASE, paid] : [paid, FIND_PURCHASE],
           {text: 'Нет, прочее'},
+        );
+
+      const spentOn = category === 'customer_payment' && namedExpense(note);
+      if (spentOn)
+        return ask(
+          'Это расход?',
+          `В комментарии «${note}», а выбрана оплата заказчика: его долг уменьшится.`,
+          {
+            text: 'Да, расход',
+            onPress: () => enter({...input, kind: 'out', category: spentOn, report_id: null}),
+          },
+          {text: 'Нет, оплата заказчика'},
         );
 
       const forgiven =
@@ -158,6 +176,14 @@ export function useBookCash(): (input: CashInput) => void {
           },
           {text: 'Нет, это расход'},
           tx => hideFinding(tx, refundId(entry), seedDeps),
+        );
+
+      if (owing)
+        return ask(
+          'Это оплата заказчика?',
+          `«${placeName(objectNames(db), owing)}»: расход долг заказчика не уменьшит.`,
+          paid,
+          {text: 'Нет, это расход'},
         );
 
       askAboutSum(db, input, null, () => book(create));

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {cashOps} from '#/db/schema/ledger';
 import {mapById} from '#/domain';
+import {namedExpense} from '#/ledger/money/named-expense';
 import type {BrigadeMark} from './brigade-map';
 import {readBrigadeMap} from './brigade-map';
 
@@ -30,14 +31,12 @@ export function crewNamed(db: Database, words: string): BrigadeMark | null {
   return best && best.score > (next?.score ?? 0) ? best.crew : null;
 }
 
-const PETROL = /бензин|заправ|топлив|соляр|дизел/i;
-
 /** The crew whose payout an expense may be. A new one stands as fuel until another category is chosen. */
 export function crewPaidBy(
   db: Database,
   {kind, category, note}: Pick<typeof cashOps.$inferInsert, 'kind' | 'category' | 'note'>,
 ): BrigadeMark | null {
   const words = note ?? '';
-  const isMeant = category === 'other' || (category === 'fuel' && !PETROL.test(words));
+  const isMeant = category === 'other' || (category === 'fuel' && namedExpense(note) !== 'fuel');
   return kind === 'out' && isMeant ? crewNamed(db, words) : null;
 }

@@ -2,7 +2,8 @@ import {expect, test} from 'vitest';
 import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {openBilledBooks} from '../../../tests/books/billed-books';
-import {owedOnOther, unsettledObjects} from './unsettled';
+import type {CashInput} from './cash';
+import {owedOnOther, perhapsPaid, unsettledObjects} from './unsettled';
 
 test('closed objects are unsettled while their customer owes for work, billed or not, or has paid too much', () => {
   const {db, deps, object, work, report} = openBilledBooks('2026-04-05T09:00:00.000Z');
@@ -64,4 +65,25 @@ test.each<[string, paid: number, on: 'new' | 'owing' | 'billed', other: string |
   for (const name of ['Гараж', 'Котельная']) owing(name, 3_170_00);
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
   expect(owedOnOther(db, {...payment, amount, object_id: sites[on]})).toBe(other);
+});
+
+test.each<[string, Partial<CashInput>, 'owing' | null]>([
+  ['the very debt', {amount: 4_138_95}, 'owing'],
+  ['the debt in round figures', {amount: 4_100_00}, 'owing'],
+  ['the debt, without an object', {amount: 4_138_95, object_id: null}, 'owing'],
+  ['a part of it in his name', {note: 'Павел отдал'}, 'owing'],
+  ['a part of it', {}, null],
+  ['petrol on the way to him', {note: 'бензин до Павла'}, null],
+  ['tools for as much', {category: 'tools', amount: 4_138_95}, null],
+  ['any sum, without an object', {object_id: null}, null],
+])('an expense may be the payment of a customer who owes: %s', (_, change, expected) => {
+  const {db, object, work, report} = openBilledBooks('2026-04-05T09:00:00.000Z');
+  const owing = object('Чехова', {customer_name: 'Павел'});
+  work(owing, '2026-03-10', 4_138_95);
+  const sent = {sent_at: '2026-03-10T16:00:00.000Z', total_billed: 4_138_95};
+  report(owing, ['2026-03-10', '2026-03-10'], sent);
+  const fuel = {kind: 'out', category: 'fuel', amount: 1_500_00, op_date: '2026-04-05'} as const;
+  const found = perhapsPaid(db, {...fuel, object_id: owing, ...change});
+  expect(found).toBe(expected && owing);
+  expect(perhapsPaid(db, {...fuel, object_id: object('Баня'), note: 'Павел'})).toBeNull();
 });
