@@ -125,23 +125,6 @@ function usedPack(db: Database, materialId: string): Quantity | null {
   return packs.length > 0 ? Math.max(...packs.slice(0, LATEST_PACKS)) : null;
 }
 
-/** What was counted for one coil, where a purchase has other figures than were told or printed, for the same sum. */
-export function countedPack(db: Database, purchase: string, materialId: string): Quantity | null {
-  const {material_id, purchase_id, qty, price} = purchaseItems;
-  const [bought] = db
-    .select({
-      answer: purchases.llm_raw,
-      qty: sql<Quantity>`sum(${qty})`,
-      amount: sql<Money>`sum(${qty} * ${price})`,
-    })
-    .from(purchaseItems)
-    .innerJoin(purchases, eq(purchases.id, purchase_id))
-    .where(and(eq(purchase_id, purchase), eq(material_id, materialId)))
-    .groupBy(purchase_id)
-    .all();
-  return (bought && packIn(bought, materialId)[0]?.pack) ?? null;
-}
-
 interface Counted {
   answer: string | null;
   qty: Quantity;

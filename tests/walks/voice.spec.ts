@@ -380,7 +380,7 @@ test('who tells of a payment only is led to its form, and done once it is saved'
   await expectShown(page, 'получено 50 000 ₽');
 });
 
-test('goods that are said to have gone back are taken off the purchases that had them', async ({
+test('goods that are said to have gone back are taken off the purchase that had them', async ({
   page,
   standIn,
 }) => {
@@ -394,18 +394,15 @@ test('goods that are said to have gone back are taken off the purchases that had
     ];
     ledger.createManualPurchase(db, {doc_date: '2026-03-03', items}, deps);
   }, cable!);
-  const transcript = 'вернул сто пять метров кабеля';
-  const goods = {name: 'Кабель', material_match: cable, qty: 105, unit: 'м', amount: 6300_00};
-  const bought = [{words: transcript, sum: 6300_00, is_return: true, items: [goods]}];
+  const transcript = 'вернул девяносто пять метров кабеля';
+  const goods = {name: 'Кабель', material_match: cable, qty: 95, unit: 'м', amount: 5700_00};
+  const bought = [{words: transcript, sum: 5700_00, is_return: true, items: [goods]}];
   const nothing = {items: [], writeoffs: [], buys: [], warnings: []};
   standIn.model.script('voice_output', {transcript, ...nothing, bought});
   await giveConsent(page);
   await button(page, 'Надиктовать выработку').click();
   await dictate(page);
   await button(page, 'Открыть закупку').click();
-  await expectShown(page, 'ещё 95 м - из другой');
-  await button(page, 'Исправить: 10\u00a0м → 0\u00a0м').click();
-  await button(page, 'Сохранить изменения').click();
   await button(page, 'Исправить: 100\u00a0м → 5\u00a0м').click();
   await button(page, 'Сохранить изменения').click();
   await button(page, 'Готово').click();
@@ -414,7 +411,7 @@ test('goods that are said to have gone back are taken off the purchases that had
     app.expoDb.getAllSync<{total: number}>(
       'SELECT total FROM purchases WHERE deleted_at IS NULL ORDER BY total',
     );
-  expect(await page.evaluate(bookedTotals)).toEqual([{total: 100_00}, {total: 300_00}]);
+  expect(await page.evaluate(bookedTotals)).toEqual([{total: 300_00}, {total: 700_00}]);
 });
 
 test('a payment and a purchase that were told with the work are not lost', async ({

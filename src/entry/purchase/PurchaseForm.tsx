@@ -195,7 +195,6 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
       saved={edited}
       materials={materials}
       objects={movable.objects}
-      astray={opened.astray}
       onSplit={(itemIds, object_id) => {
         const items = edited.items.filter(({id}) => itemIds.includes(id));
         askAboutFollowing(db, {...edited, items}, {object_id, items}, following =>
@@ -215,7 +214,6 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
     <Screen>
       {edited && <PurchaseSummary saved={edited} materials={materials} isLocked={isLocked} />}
       <RecordHead record={record} refusal={refusal} />
-      {opened.astray && split}
       {opened.doubt && (
         <WarnCard>
           <Body>{`${opened.doubt}. Проведите приход, только если его ещё нет в учёте.`}</Body>
@@ -329,7 +327,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
         onPress={saveEntry}
       />
       {record && !isLocked && <DeleteRecordButton {...record} />}
-      {!opened.astray && split}
+      {split}
     </Screen>
   );
 }

@@ -12,26 +12,21 @@ import {Toggle} from '#/ui/kit/Toggle';
 import type {ChosenPlace, NamedObject} from '#/widgets/places/place-options';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {canSplit} from './purchase-form';
-import type {OpenedPurchase} from './purchase-record';
 
 type SplitPurchaseProps = {
   saved: PurchaseForEdit;
   materials: readonly Material[];
   objects: readonly NamedObject[];
-  /** What is known to belong elsewhere. */
-  astray: OpenedPurchase['astray'];
   onSplit: (itemIds: string[], place: PlaceId) => void;
 };
 
 /** Parts a stored purchase between two places. */
-export function SplitPurchase({saved, materials, objects, astray, onSplit}: SplitPurchaseProps) {
+export function SplitPurchase({saved, materials, objects, onSplit}: SplitPurchaseProps) {
   const {purchase} = saved;
   const items = atOnePrice(saved.items);
-  const [isOpen, setOpen] = useState(Boolean(astray));
-  const [marked, setMarked] = useState<ReadonlySet<string>>(
-    () => new Set(items.flatMap(({id, material_id}) => (material_id === astray?.id ? id : []))),
-  );
-  const [place, setPlace] = useState<ChosenPlace>(astray?.place);
+  const [isOpen, setOpen] = useState(false);
+  const [marked, setMarked] = useState<ReadonlySet<string>>(new Set());
+  const [place, setPlace] = useState<ChosenPlace>();
 
   const mark = (id: string, isMarked: boolean) => {
     const next = new Set(marked);
@@ -58,8 +53,7 @@ export function SplitPurchase({saved, materials, objects, astray, onSplit}: Spli
       <Title>Разделить чек</Title>
       <Muted>
         Отмеченные позиции станут отдельной закупкой в выбранном месте (фото то же), расход в ДДС
-        разделится по суммам.
-        {!astray && ' Делится сохранённый чек - правки выше сначала сохраните.'}
+        разделится по суммам. Делится сохранённый чек - правки выше сначала сохраните.
       </Muted>
       {items.map(({id, material_id, qty, price}) => {
         const name = materials.find(material => material.id === material_id)?.name ?? 'материал';

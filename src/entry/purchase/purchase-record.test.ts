@@ -38,42 +38,6 @@ describe('opening the form', () => {
     expect(open()).toMatchObject({date: TODAY, start: {place: null, lines: [{qty: ''}]}});
   });
 
-  it('shares a corrected total by the lines, but for what was printed', () => {
-    const {open, save, db, material, buy} = openForm();
-    const [foam, bolts] = [material({name: 'Пена'}), material({name: 'Анкер'})];
-    const items = [
-      {material_id: foam, qty: 1, price: 450_00},
-      {material_id: bolts, qty: 7, price: 64_29},
-    ];
-    const told = buy(foam, 1, 450_00, null, {items, source: 'voice_llm'});
-    save(open({editId: told, was: '900', amount: '1900'}));
-    expect(livePurchases(db)).toMatchObject([{total: 1900_00}]);
-    const editId = buy(foam, 1, 450_00, null, {source: 'receipt_llm'});
-    const {lines} = open({editId, was: '450', amount: '1900'}).start;
-    expect(lines).toMatchObject([{price: '450'}]);
-  });
-
-  it.each([
-    ['a line', '270', '300', ['450', '100', '450']],
-    ['a piece', '90', '100', ['450', '100', '450']],
-    ['one of two lines', '450', '500', ['450', '90', '450']],
-  ])('opens with the corrected sum of %s: %s', (_, was, amount, prices) => {
-    const {open, material, buy} = openForm();
-    const items = [['Пена', 1, 450_00], ['Анкер', 3, 90_00], ['Клей', 1, 450_00]] as const; // prettier-ignore
-    const lines = items.map(([name, qty, price]) => ({material_id: material({name}), qty, price}));
-    const editId = buy('', 0, 0, null, {items: lines, source: 'voice_llm'});
-    const {start} = open({editId, was, amount});
-    expect(start.lines.map(({price}) => price)).toEqual(prices);
-  });
-
-  it('opens with the corrected sum of a line beside which only a bag was bought', () => {
-    const {open, material, buy} = openForm();
-    const items = [9000_00, 9_00].map(price => ({material_id: material(), qty: 1, price}));
-    const editId = buy('', 0, 0, null, {items, source: 'voice_llm'});
-    const {lines} = open({editId, was: '9000', amount: '9500'}).start;
-    expect(lines.map(({price}) => price)).toEqual(['9500', '9']);
-  });
-
   it('shows a saved purchase as it was typed, and saves it unchanged', () => {
     const {open, save, db, object, material, buy, card, at} = openForm();
     const [house, cable] = [object(), material()];

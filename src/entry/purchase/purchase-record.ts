@@ -2,15 +2,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Quantity} from '#/domain';
-import {
-  isAboutSum,
-  kopecksToInput,
-  MONEY_TOLERANCE,
-  nearestKopeck,
-  parseRubles,
-  totalQty,
-} from '#/domain';
-import {atOnePrice, inProportion} from '#/entry/receipt/paid-sum';
+import {kopecksToInput, MONEY_TOLERANCE, nearestKopeck, totalQty} from '#/domain';
+import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {bookReceipt, expenseOf} from '#/entry/receipt/post-receipt';
 import {getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
@@ -39,16 +32,12 @@ export interface PurchaseParams {
   /** The recognition job that is entered by hand here. */
   jobId?: string;
   date?: string;
-  /** The object to which the edited purchase belongs. */
-  place?: string;
   /** A material of the edited purchase, and the quantity and the price that it is to have. */
   materialId?: string;
   qty?: string;
   price?: string;
   /** Set where the rest went back to the shop: how many kopecks that gave for it, if he has said so. */
   returned?: string;
-  /** The sum that is to be `amount`: of all of it, or of one of its lines. */
-  was?: string;
   /** What was told of it with the day's work, and its sum. */
   note?: string;
   amount?: string;
@@ -71,8 +60,6 @@ export interface OpenedPurchase {
   jobId?: string | null;
   /** Set when one of them is gone, or partly bought: the purchase may be in the books already. */
   doubt?: string | null;
-  /** Of one of its materials he has said that it went elsewhere: the others may be right where they are. */
-  astray?: {id: string; place: string} | null;
   /** Why the purchase doesn't go to the object that it was meant for. */
   placeNote?: string | null;
   date: string;
@@ -127,33 +114,25 @@ function newPurchase(
   };
 }
 
-/** With what he has told of it: another place, the figures of one material, or a sum. */
+/** With the figures that he has told of one material. */
 function openedForEdit(
   db: Database,
   edited: PurchaseForEdit,
   told: PurchaseParams,
 ): OpenedPurchase {
   const {purchase, photos} = edited;
-  const place = askedPlace(db, told.place) ?? purchase.object_id;
-  const isOne = ({material_id}: PurchaseItem) => material_id === told.materialId;
-  const isPart = edited.items.some(isOne) && !edited.items.every(isOne);
-  const astray =
-    isPart && place && place !== purchase.object_id ? {id: told.materialId!, place} : null;
   const isRead = purchase.source === 'receipt_llm';
   const known = atOnePrice(edited.items);
-  const [wrong, right] = [told.was, told.amount].map(sum => parseRubles(sum ?? ''));
   const corrected = withFigures(known, told);
-  const items =
-    corrected?.items ?? (wrong && right ? withSum(known, {wrong, right}, isRead) : known);
+  const items = corrected?.items ?? known;
   return {
     edited,
     isToldAnew: corrected !== null && (Boolean(told.returned) || !isRead),
     kept: keptByShop(db, purchase, corrected?.cost ?? 0, Number(told.returned)),
     buyId: null,
-    astray,
     date: purchase.doc_date,
     start: {
-      place: astray ? purchase.object_id : place,
+      place: purchase.object_id,
       supplier: purchase.supplier ?? '',
       lines: items.map(({material_id, qty, price}, key) => ({
         key,
@@ -193,26 +172,6 @@ function withFigures(
 function keptByShop(db: Database, purchase: Purchase, cost: Money, back: Money): Money {
   const isOwn = isPaidByUser(db, purchase) && !isBrigadeObject(db, purchase.object_id);
   return isOwn && back * 2 > cost && cost - back >= MONEY_TOLERANCE ? cost - back : 0;
-}
-
-/** The sum of one line, or of all, which they share; what was printed stands against that. */
-function withSum(
-  items: readonly PurchaseItem[],
-  {wrong, right}: Record<'wrong' | 'right', Money>,
-  isPrinted: boolean,
-): readonly PurchaseItem[] {
-  const isWrong = (sum: number) => isAboutSum(sum, wrong);
-  const sums = items.map(({qty, price}) => qty * price);
-  // With a bag it has cost about as much.
-  const isOneLine = items.length > 1 && sums.some(sum => nearestKopeck(sum) === wrong);
-  if (!isOneLine && isWrong(sums.reduce((whole, sum) => whole + sum, 0))) {
-    const shares = isPrinted ? sums : inProportion(right, sums);
-    return items.map((line, i) => ({...line, price: shares[i]! / line.qty}));
-  }
-  const [line, ...others] = items.filter(({price}, i) => isWrong(price) || isWrong(sums[i]!));
-  if (!line || others.length > 0) return items;
-  const price = isWrong(line.price) ? right : right / line.qty;
-  return items.map(one => (one === line ? {...one, price} : one));
 }
 
 /**

@@ -41,11 +41,9 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     const begun = begunAt(found, line, unit);
     onChange(begun);
     const {qty, price, corrects} = begun;
-    const back = found.left ? 0 : (line.paid ?? 0);
-    const returned = corrects?.isReturn ? String(back) : undefined;
-    const place = (found.isMisplaced && corrects?.place) || undefined;
-    const params = {editId: found.purchase, place, materialId: line.target, qty, price, returned};
-    router.push({pathname: '/purchase/new', params});
+    const returned = corrects?.isReturn ? String(line.paid ?? 0) : undefined;
+    const figures = found.isOpen ? {} : {materialId: line.target, qty, price, returned};
+    router.push({pathname: '/purchase/new', params: {editId: found.purchase, ...figures}});
   };
   return (
     <>
@@ -54,13 +52,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
       ) : (
         <Muted>
           {found
-            ? `${about}: ${inLine(
-                dayInWords(found.day),
-                (found.isMisplaced || line.corrects?.isReturn) &&
-                  placeName(names, found.place ?? null),
-                found.ofDay && `всего за день ${qtyWithUnit(found.ofDay, unit)}`,
-                Boolean(found.left) && `ещё ${qtyWithUnit(found.left!, unit)} - из другой`,
-              )}.`
+            ? `${about}: ${inLine(dayInWords(found.day), placeName(names, found.place ?? null))}.`
             : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
         </Muted>
       )}

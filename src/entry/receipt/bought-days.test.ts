@@ -243,14 +243,14 @@ test.each([
 );
 
 test.each<[string, told: object, line: object, is: object]>([
-  ['the object', {site: 'Тамаре'}, {}, {is: 20, isMisplaced: true}],
+  ['the object', {site: 'Тамаре'}, {}, {is: 20, isOpen: true}],
   [
     'the object of a rounded sum',
     {site: 'Тамаре', sum: 2190_00},
     {},
-    {is: 20, priced: 110_00, isMisplaced: true},
+    {is: 20, priced: 110_00, isOpen: true},
   ],
-  ['the quantity', {}, {qty: 15, was_qty: 20}, {is: 15, isMisplaced: false}],
+  ['the quantity', {}, {qty: 15, was_qty: 20}, {is: 15, isOpen: false}],
   [
     'the quantity and the sum',
     {sum: 3000_00, was_sum: 2200_00},

@@ -2,24 +2,17 @@ import {expect, test} from 'vitest';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
-import {
-  deletePurchase,
-  getPurchaseForEdit,
-  splitPurchase,
-  updatePurchase,
-} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {addReadJob, discardJob} from '#/ledger/jobs/jobs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {purchaseLines, purchaseTotal, withoutReturned} from '#/entry/purchase/purchase-form';
-import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
-import {followBooks, openForm} from '#/widgets/forms/form-state';
+import {purchaseLines, withoutReturned} from '#/entry/purchase/purchase-form';
+import {openForm} from '#/widgets/forms/form-state';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {
   begunAt,
   boughtFirst,
-  boughtOfTotal,
   correctionOf,
   isCorrected,
   openCorrections,
@@ -64,7 +57,8 @@ test.each<[string, Said, ReceiptLine['corrects'], [day: string, was: number, is:
   ['the last before it', {qty: 25}, undefined, ['2026-03-05', 30, 25]],
   ['that of the quantity he names', {qty: 50, was_qty: 60}, undefined, ['2026-03-02', 60, 50]],
   ['that of which he bought none', {qty: 0, was_qty: 60}, undefined, ['2026-03-02', 60, 0]],
-  ['the last, in sacks', {qty: 2, was_qty: 1, unit: 'мешок'}, undefined, ['2026-03-05', 30, 60]],
+  ['the last, in sacks that only he can count', {qty: 2, was_qty: 1, unit: 'мешок'}, undefined, ['2026-03-05', 30, 30]], // prettier-ignore
+  ['the last, where none had so much', {qty: 100}, {isReturn: true}, ['2026-03-05', 30, 30]],
   ['that of the goods', {qty: 40}, {isReturn: true}, ['2026-03-02', 60, 20]],
   ['the last, all of which went back', {qty: 30}, {isReturn: true}, ['2026-03-05', 30, 0]],
   ['the last, where he names no number', {qty: 0}, {isReturn: true}, ['2026-03-05', 30, 30]],
@@ -74,36 +68,6 @@ test.each<[string, Said, ReceiptLine['corrects'], [day: string, was: number, is:
   expect(found).toMatchObject({day, was, is});
   expect(isCorrected(found)).toBe(false);
 });
-
-test.each<[string, Said, day: string | null]>([
-  ['at the price he names', {qty: 3, price: 1850_00}, '2026-03-01'],
-  ['of which so much is left', {qty: 3}, '2026-03-02'],
-  ['with so much, whatever he names', {qty: 9, price: 1900_00}, '2026-03-03'],
-])(
-  'of several purchases goods went back from that %s, never from what a customer brought',
-  (_, said, day) => {
-    const {db, deps, material, object, buy} = openBooks();
-    const [site, paper] = [
-      object(),
-      {id: material({name: 'Обои', unit: 'шт'}), name: 'Обои', unit: 'шт'},
-    ];
-    const back = () => {
-      const [line] = receiptLines(
-        [receiptItem({price: 0, ...said, material_match: paper.id})],
-        [paper],
-        false,
-      );
-      return correctionOf(db, {...line!, corrects: {isReturn: true}}, 'шт', '2026-03-07');
-    };
-    buy(paper.id, 12, 0, site, {doc_date: '2026-03-04', is_customer_supplied: true});
-    expect(back()).toBeNull();
-    buy(paper.id, 8, 1850_00, site, {doc_date: '2026-03-01'});
-    buy(paper.id, 8, 1900_00, null, {doc_date: '2026-03-02'});
-    buy(paper.id, 10, 1700_00, site, {doc_date: '2026-03-03'});
-    createManualWriteoff(db, {material_id: paper.id, qty: 28, object_id: site}, deps);
-    expect(back()?.day).toBe(day);
-  },
-);
 
 test('goods that were told as taken back from one object come off its purchase, be there a later one elsewhere', () => {
   const {db, deps, material, object, buy} = openBooks();
@@ -138,57 +102,17 @@ test.each<[string, Said, [number, number]]>([
   expect(opened.start.lines).toMatchObject([{qty: String(is), price: kopecksToInput(priced)}]);
 });
 
-test.each<[string, is: number, was: number, [was: number, is: number] | null]>([
-  ['lowers the last', 90, 120, [90, 60]],
-  ['raises the last', 130, 120, [90, 100]],
-  ['leaves nothing of the last', 30, 120, [90, 0]],
-  ['is none that a purchase happens to have', 30, 200, null],
-])(
-  'the sum of a day that was bought in two parts is corrected: it %s',
-  (_, qty, was_qty, found) => {
-    const {db, deps, card, say, find} = openSacks();
-    const items = [{material_id: card.id, qty: 90, price: 20_00}];
-    createManualPurchase(db, {doc_date: '2026-03-05', items}, deps);
-    const {was, is} = find(say({qty, was_qty})) ?? {};
-    expect(found ? [was, is] : was).toEqual(found ?? undefined);
-  },
-);
-
-test('of two places that got as much on one day, the one that he names is corrected', () => {
-  const {db, deps, material, object, buy} = openBooks();
-  const card = {id: material({name: 'Кабель', unit: 'м'}), name: 'Кабель', unit: 'м'};
-  const [day, site] = ['2026-03-05', object()];
-  for (const [hour, place] of [null, site, null].entries()) {
-    deps.at(`${day}T1${hour}:00:00.000Z`);
-    buy(card.id, place ? 100 : 50, 90_00, place, {doc_date: day});
-  }
-  const item = receiptItem({material_match: card.id, unit: 'м', qty: 150, price: 0});
-  const [line] = receiptLines([item], [card], false);
-  for (const [place, is] of [
-    [null, 100],
-    [site, 150],
-  ] as const) {
-    // prettier-ignore
-    const was = boughtOfTotal(db, line!, day, place);
-    const found = correctionOf(db, {...line!, corrects: {was, place}}, 'м', day);
-    expect([was, found]).toMatchObject([100, {place, is, isMisplaced: false}]);
-  }
-});
-
-test.each([
-  ['the day before is none of it', '2026-03-06', undefined],
-  ['that day may be misplaced', '2026-03-07', {was: 50, is: 100, isMisplaced: true}],
-])('of a coil that was wrong for one customer, what another one got %s', (_, doc_date, right) => {
+test('of a coil that was wrong for one customer, what another one got is left to him', () => {
   const {db, material, object, buy} = openBooks();
   const card = {id: material({name: 'Кабель', unit: 'м'}), name: 'Кабель', unit: 'м'};
   const [shop, place] = [object(), object()];
-  buy(card.id, 50, 100_00, shop, {doc_date});
+  buy(card.id, 50, 100_00, shop, {doc_date: '2026-03-06'});
   const item = receiptItem({material_match: card.id, unit: 'м', qty: 100, price: 97_00});
   const [line] = receiptLines([item], [card], false);
   const found = () => correctionOf(db, {...line!, corrects: {place}}, 'м', '2026-03-07');
-  expect(found() ?? undefined).toEqual(right && expect.objectContaining(right));
-  buy(card.id, 70, 100_00, null, {doc_date: '2026-03-06'});
-  expect(found()?.was).toBe(right?.was ?? 70);
+  expect(found()).toMatchObject({is: 50, priced: 100_00, isOpen: true});
+  buy(card.id, 70, 100_00, place, {doc_date: '2026-03-02'});
+  expect(found()).toMatchObject({was: 70, is: 100, priced: 97_00, isOpen: false});
 });
 
 test('a material that stands on two lines is corrected as a whole', () => {
@@ -213,19 +137,8 @@ test('sacks that are corrected or given back count as their card does', () => {
   };
   expect(find(say({qty: 3, was_qty: 2}))).toMatchObject({day: '2026-03-02', was: 60, is: 90});
   expect(find(say({qty: 0, price: 750_00}))).toMatchObject({was: 30, is: 30, priced: 25_00});
-  expect(find(say({qty: 6, was_qty: 4}))).toBeNull();
+  expect(find(say({qty: 6, was_qty: 4}))).toMatchObject({isOpen: true, was: 30, is: 30});
   expect(find({...say({qty: 2}), corrects: {isReturn: true}})).toMatchObject({was: 60, is: 0});
-});
-
-test('what went back to the shop since stays there where the number that was bought is corrected', () => {
-  const {db, deps, card, say, find} = openSacks();
-  const {purchase} = find(say({qty: 25}))!;
-  deps.at('2026-03-09T12:00:00.000Z');
-  const items = [{material_id: card.id, qty: 25, price: 20_00}];
-  const left = updatePurchase(db, purchase, {doc_date: '2026-03-05', items}, deps);
-  const line = say({qty: 33, was_qty: 30});
-  expect(find(line)).toMatchObject({purchase: left, was: 25, is: 28});
-  expect(find(say({qty: 33, was_qty: 31}))).toBeNull();
 });
 
 test('a price that is corrected per sack is that of the sack again on a card that counts sacks', () => {
@@ -250,36 +163,6 @@ test('what corrects a purchase is none, and waits until that has the new quantit
   expect([waiting('25'), waiting('30')]).toEqual([1, 0]);
 });
 
-test('a purchase that was told for another object waits until it lies where he says', () => {
-  const {db, deps, material, object, buy} = openBooks();
-  const glue = {id: material({name: 'Клей', unit: 'уп'}), name: 'Клей', unit: 'уп'};
-  const [office, flat] = [object(), object()];
-  const [doc_date, items] = ['2026-03-26', [{material_id: glue.id, qty: 3, price: 330_00}]];
-  const wrong = buy(glue.id, 3, 330_00, office, {doc_date});
-  const say = (qty: number, corrects: ReceiptLine['corrects']) => {
-    const told = receiptItem({qty, price: 0, unit: 'уп', material_match: glue.id});
-    return {...receiptLines([told], [glue], false)[0]!, corrects};
-  };
-  const waiting = (line: ReceiptLine) => openCorrections(db, [line], [glue], doc_date).length;
-  for (const qty of [3, 0]) {
-    expect([flat, office].map(place => waiting(say(qty, {place})))).toEqual([1, 0]);
-  }
-  buy(glue.id, 3, 330_00, flat, {doc_date});
-  const {purchase, isMisplaced} = correctionOf(db, say(0, {place: flat}), 'уп', doc_date)!;
-  expect(purchase).toBe(wrong);
-  const begun = say(3, {purchase, isMisplaced, place: flat});
-  expect(waiting(begun)).toBe(1);
-  const params = {editId: purchase, place: flat};
-  expect(openPurchase(db, params, doc_date)!.start.place).toBe(flat);
-  deps.at('2026-03-27T11:00:00.000Z');
-  // Saved where it was, nothing is corrected.
-  const same = updatePurchase(db, purchase, {doc_date, object_id: office, items}, deps);
-  expect(waiting(begun)).toBe(1);
-  deps.at('2026-03-27T12:00:00.000Z');
-  updatePurchase(db, same, {doc_date, object_id: flat, items}, deps);
-  expect(waiting(begun)).toBe(0);
-});
-
 test.each<[string, Said, ReceiptLine['corrects']]>([
   ['went back as a whole', {qty: 30}, {isReturn: true}],
   ['was never made', {qty: 0, was_qty: 30}, {was: 30, place: 'site'}],
@@ -292,27 +175,6 @@ test.each<[string, Said, ReceiptLine['corrects']]>([
   expect(waiting()).toBe(1);
   deletePurchase(db, found.purchase, deps);
   expect(waiting()).toBe(0);
-});
-
-test('what one purchase lacks of the goods that went back is taken off the next', () => {
-  const {db, deps, card, say, find} = openSacks();
-  const back = {...say({qty: 70}), corrects: {isReturn: true}};
-  const waiting = (line: ReceiptLine) => openCorrections(db, [line], [card], '2026-03-07').length;
-  const first = find(back)!;
-  expect(first).toMatchObject({day: '2026-03-05', was: 30, is: 0, left: 40});
-  const begun = begunAt(first, back, 'кг');
-  expect(find(begun)).toMatchObject({purchase: first.purchase, is: 0});
-  const remove = () => deletePurchase(db, first.purchase, deps);
-  deleteWithUndo(`purchase-${first.purchase}`, '', remove, () => {});
-  const second = find(begun)!;
-  expect(second).toMatchObject({day: '2026-03-02', was: 60, is: 20, left: 0});
-  flushPendingDelete();
-  expect(find(begun)).toEqual(second);
-  const going = begunAt(second, begun, 'кг');
-  expect([begun, going].map(waiting)).toEqual([1, 1]);
-  const items = [{material_id: card.id, qty: 20, price: 20_00}];
-  updatePurchase(db, second.purchase, {doc_date: '2026-03-02', items}, deps);
-  expect(waiting(going)).toBe(0);
 });
 
 test('a line that went back whole is corrected once its purchase stands without it', () => {
@@ -354,29 +216,6 @@ test('what was taken off its purchase already is known when its paper is photogr
   deps.at('2026-03-11T15:00:00.000Z');
   deletePurchase(db, find(back(1))!.purchase, deps);
   expect(known(15)).toBe('2026-03-11');
-});
-
-test.each([
-  ['one coil that turns out shorter cost what was paid for it', 1, 49, 5200_00],
-  ['two coils that turn out shorter cost what was paid for them', 2, 98, 10_400_00],
-  ['a third coil cost as much as the others', 2, 300, 15_600_00],
-])('%s', (_, coils, right, total) => {
-  const {db, deps, material} = openBooks();
-  const card = {id: material({name: 'Кабель', unit: 'м'}), name: 'Кабель', unit: 'м'};
-  const coil = {name: 'Кабель', unit: 'бухта', price: null};
-  const told = receiptItem({...coil, qty: coils, amount: coils * 5200_00});
-  const llm_raw = JSON.stringify({...RECEIPT, items: [told]});
-  const items = [{material_id: card.id, qty: coils * 100, price: 52_00}];
-  const bought = {doc_date: '2026-03-05', items, source: 'voice_llm', llm_raw} as const;
-  createManualPurchase(db, bought, deps);
-  const item = receiptItem({material_match: card.id, unit: 'м', qty: right, price: 0});
-  const corrected = {...item, is_correction: true, was_qty: coils * 100};
-  const [line] = receiptLines([corrected], [card], false);
-  const found = correctionOf(db, line!, 'м', '2026-03-07')!;
-  const {qty, price} = begunAt(found, line!, 'м');
-  const params = {editId: found.purchase, materialId: card.id, qty, price};
-  const {lines} = openPurchase(db, params, '2026-03-07')!.start;
-  expect(purchaseTotal(lines, false)).toBe(total);
 });
 
 test.each<[string, told: 'alone' | 'with work' | 'on paper', name: string, isMeant: boolean]>([
@@ -433,53 +272,4 @@ test('the total of a day waits for the part of it that was told before', () => {
   expect(found()).toBeNull();
   buy(pipe, 50, 15_00, dacha, {doc_date: opened.day});
   expect(found()).toMatchObject({was: 50, is: 100});
-});
-
-test('the total of a day is bought once what was told before went to another customer', () => {
-  const {db, deps, object, material, buy} = openBooks();
-  const [dacha, flat, pipe] = [object('Дача'), object(), material({name: 'Гофра'})];
-  const tell = (hour: string, object_id: string, more = {}) => {
-    deps.at(`2026-03-10T${hour}:00:00.000Z`);
-    const items = [receiptItem({name: 'Гофра', material_match: pipe, unit: 'м', qty: 50, ...more})];
-    const context = {kind: 'voice_receipt', object_id, ctx: {}} as const;
-    return addReadJob(db, {created_at: deps.now()}, context, {...RECEIPT, items}, deps);
-  };
-  const before = tell('09', flat);
-  const opened = openJobReceipt(tell('18', dacha, {is_total: true}))!;
-  const read = readReceipt(db, opened);
-  const form = openForm(read, opened.day)!;
-  const taken = () => takenLines(followBooks(db, form, read, opened.day).fields.lines).length;
-  expect(taken()).toBe(0);
-  discardJob(db, before.id, deps);
-  // It may have been booked as another material.
-  expect(taken()).toBe(0);
-  deps.at('2026-03-10T19:00:00.000Z');
-  buy(pipe, 50, 15_00, flat, {doc_date: opened.day});
-  expect(taken()).toBe(1);
-});
-
-test('of what was bought for another object only that goes there, and not all of its receipt', () => {
-  const {db, deps, material, object, buy} = openBooks();
-  const [coil, breaker] = ['Кабель', 'Автомат'].map(name => ({
-    id: material({name}),
-    name,
-    unit: 'м',
-  }));
-  const [flat, shop] = [object(), object()];
-  const doc_date = '2026-03-26';
-  const items = [coil, breaker].map(card => ({material_id: card!.id, qty: 10, price: 96_00}));
-  const purchase = buy(coil!.id, 0, 0, flat, {doc_date, items});
-  const told = receiptItem({qty: 0, price: 0, unit: 'м', material_match: coil!.id});
-  const corrects = {purchase, isMisplaced: true, place: shop};
-  const line = {...receiptLines([told], [coil!], false)[0]!, qty: '10', corrects};
-  const open = (editId: string) =>
-    openPurchase(db, {editId, place: shop, materialId: coil!.id}, doc_date)!;
-  expect(open(purchase)).toMatchObject({start: {place: flat}, astray: {id: coil!.id, place: shop}});
-  const [first] = getPurchaseForEdit(db, purchase)!.items;
-  deps.at('2026-03-27T11:00:00.000Z');
-  const parts = splitPurchase(db, purchase, [first!.id], shop, deps);
-  const waiting = [line, {...line, qty: '12'}];
-  expect(openCorrections(db, waiting, [coil!], doc_date)).toEqual(waiting.slice(1));
-  // What is alone on its receipt takes that along.
-  expect(open(parts[1])).toMatchObject({start: {place: shop}, astray: null});
 });

@@ -10,7 +10,7 @@ import {boughtPacks} from '#/recognition/bought-pack';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
-import {hasPart, isAlone} from './corrected-purchase';
+import {hasPart} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {cardsByPrint} from './printed-names';
@@ -50,9 +50,7 @@ export function readReceipt(
     );
     const onCardsNow = (fields: ReceiptFields, before: readonly ListedMaterial[]) => ({
       ...fields,
-      lines: withLiveTargets(fields.lines, materials, before).map(line =>
-        isAlone(db, line, day) ? {...line, corrects: undefined} : line,
-      ),
+      lines: withLiveTargets(fields.lines, materials, before),
     });
     if (filled) {
       const {opened, start} = filled;
@@ -76,8 +74,9 @@ export function readReceipt(
         // On a paper 0 is a gift.
         const isPriced = amount > 0 || (from === 'voice' ? price : price !== null);
         const line = isPriced ? read : {...read, paid: null};
-        const total = {isTotal: true, place, toldAt};
-        const told = is_total && hasPart(db, {...line, corrects: total}, day) ? total : corrected;
+        const ofDay = {place, toldAt};
+        const isPart = is_total && hasPart(db, {...line, corrects: ofDay}, day);
+        const told = isPart ? ofDay : corrected;
         // The fiscal «чек коррекции» corrects nothing here.
         const corrects = isReturn
           ? {isReturn, place, toldAt}

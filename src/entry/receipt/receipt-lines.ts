@@ -68,20 +68,16 @@ export interface ReceiptLine {
   corrects?: {
     /** What stood there, as he says. */
     was?: Quantity | null;
-    /** It holds all that was bought there on that day. */
-    isTotal?: boolean;
     /** So much went back to the shop. */
     isReturn?: boolean;
     /** Where he says that it went. */
     place?: PlaceId;
     /** When he said so: what he had bought by then may not be booked yet. */
     toldAt?: string;
-    /** Not only its figures are wrong, but where it went or when. */
-    isMisplaced?: boolean;
     /** The purchase that he went to correct: `qty` is what it is to have. */
     purchase?: string;
-    /** More went back than that had: so much is taken off another one after it. */
-    left?: Quantity;
+    /** What is to change there he hasn't said in figures. */
+    isOpen?: boolean;
   };
 }
 

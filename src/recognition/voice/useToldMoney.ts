@@ -114,14 +114,13 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew, waiting, own, was_sum} = entry;
+    const {objectId, is_expense, crew, waiting, own} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
-    const was = was_sum ? kopecksToInput(was_sum) : undefined;
-    const right = corrects === like ? {objectId} : {amount, was};
+    const right = corrects === like ? {objectId} : {amount};
     const toForm = corrects ? {editId: corrects.id, ...right, note: words} : typed;
     const params = pathname === '/object/[id]' ? {id: objectId} : toForm;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
@@ -153,11 +152,7 @@ export function useToldMoney(
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
         !corrects && {
-          correct: wayTo(correction, {
-            ...{editId: like.id, objectId, place: objectId, note: words},
-            // The rest of its receipt may be right where it is.
-            materialId: like.parts?.[0],
-          }),
+          correct: wayTo(correction, {editId: like.id, objectId, note: words}),
         }),
     };
   });
