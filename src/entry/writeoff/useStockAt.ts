@@ -3,6 +3,7 @@ import {rehearse} from '#/db/immediately';
 import {mapById} from '#/domain';
 import {returnedMaterial} from '#/entry/output/output-writeoffs';
 import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
+import {perhapsPutIn} from '#/ledger/output/put-in';
 import {takenByWork} from '#/ledger/output/spent-without-work';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
@@ -31,8 +32,9 @@ export function useStockAt(
   const returned = returnedMaterial(taken, place);
   const byId = mapById(materials);
   const byWork = place && (day || isLying) ? takenByWork(db, place, day, byId, lines) : [];
+  const putIn = day && place === null ? perhapsPutIn(db, day, lines) : [];
   const warnings = [
-    ...[...(day ? packDoubts(db, lines) : []), ...byWork].map(issue => issue.text),
+    ...[...(day ? packDoubts(db, lines) : []), ...byWork, ...putIn].map(issue => issue.text),
     ...writeoffWarnings(db, byId, lines, place, returned),
   ];
   return {

@@ -5,7 +5,7 @@ import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
 import {updateOutput} from './output-edits';
 import {createOutput} from './outputs';
-import {billedWithoutParts, partsToTake, putInBy} from './put-in';
+import {billedWithoutParts, partsToTake, perhapsPutIn, putInBy} from './put-in';
 
 test('a work without a norm is offered the very thing that it puts in', () => {
   const {db, deps, object, material, buy} = openBooks();
@@ -82,4 +82,24 @@ test('parts that came after the bill of their work are asked about, until the wo
     updateOutput(db, id, {...input, writeoffs: [{material_id, qty}]}, deps);
   }
   expect(without()).toEqual([]);
+});
+
+test('what the warehouse is corrected by may have been put in that day', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object('Гоголя');
+  const [breaker, socket] = ['Автомат модульный 16 А', 'Розетка белая'].map(name => {
+    const id = material({name, unit: 'шт'});
+    buy(id, 10, 230_00);
+    return id;
+  }) as [string, string];
+  const work = {name: 'Установка модульного автомата', unit: 'шт', price: 350_00} as const;
+  const items = [{object_work_id: addObjectWork(db, house, work, deps), qty: 5}];
+  const input = {object_id: house, work_date: '2026-03-09', items, writeoffs: []};
+  const id = createOutput(db, input, deps);
+  const asked = (material_id: string, qty: number, day = input.work_date) =>
+    perhapsPutIn(db, day, [{material_id, qty}]).map(({text}) => /«(.+?)»/.exec(text)?.[1]);
+  expect(asked(breaker, 5)).toEqual(['Гоголя']);
+  expect([asked(breaker, 4), asked(socket, 5), asked(breaker, 5, '2026-03-08')].flat()).toEqual([]);
+  updateOutput(db, id, {...input, writeoffs: [{material_id: breaker, qty: 5}]}, deps);
+  expect(asked(breaker, 5)).toEqual([]);
 });

@@ -2,7 +2,7 @@ import {and, between, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import type {Quantity} from '#/domain';
+import type {Period, Quantity} from '#/domain';
 import {dayFrom, groupBy, totalQty} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {readReportsInForce} from '#/ledger/bills/billing';
@@ -10,6 +10,8 @@ import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
+import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import type {WorkVolume} from './norm-material';
 import {normMaterials} from './norm-material';
 import {liveWriteoffs} from './output-edits';
@@ -44,11 +46,67 @@ export function partsToTake(
   });
 }
 
-export interface WithoutParts {
-  bill: CountedReport;
+interface Lacking {
   /** The records of work that lack some of them. */
   records: readonly string[];
   parts: readonly {id: string; name: string; qty: Quantity}[];
+}
+
+/** Which of these materials the works of a period have put in, though none is written off there. */
+function lackingParts(
+  db: Database,
+  objectId: string,
+  {from, to}: Period,
+  materialIds: readonly string[],
+): Lacking | null {
+  const {output_id, object_work_id, qty} = outputItems;
+  const works = and(eq(outputs.object_id, objectId), between(outputs.work_date, from, to));
+  const items = db
+    .select({output_id, object_work_id, qty})
+    .from(outputs)
+    .innerJoin(outputItems, and(eq(output_id, outputs.id), isNull(outputItems.deleted_at)))
+    .where(and(works, isNull(outputs.deleted_at)))
+    .orderBy(outputs.work_date, storageOrder(outputs))
+    .all();
+  const workIds = [...new Set(items.map(line => line.object_work_id))];
+  const putIn = putInBy(db, objectId, workIds).filter(work =>
+    work.parts.some(({id}) => materialIds.includes(id)),
+  );
+  if (putIn.length === 0) return null;
+  const lacking = [...groupBy(items, line => line.output_id)].flatMap(([record, done]) =>
+    partsToTake(putIn, done, liveWriteoffs(db, record))
+      .filter(part => part.qty > 0 && materialIds.includes(part.id))
+      .map(part => ({...part, record})),
+  );
+  if (lacking.length === 0) return null;
+  const parts = Array.from(groupBy(lacking, ({id}) => id).values(), same => {
+    return {...same[0], qty: totalQty(same)};
+  });
+  return {parts, records: [...new Set(lacking.map(({record}) => record))]};
+}
+
+/** Names the object on which the work of the day has put in just as much as the warehouse is to be corrected by. */
+export function perhapsPutIn(
+  db: Database,
+  day: string,
+  lines: readonly WriteoffLine[],
+): WriteoffIssue[] {
+  const isOfDay = and(eq(outputs.work_date, day), isNull(outputs.deleted_at));
+  const worked = db.selectDistinct({id: outputs.object_id}).from(outputs).where(isOfDay).all();
+  const own = worked.filter(({id}) => !isBrigadeObject(db, id));
+  return lines.flatMap(({material_id, qty}) => {
+    const lacks = ({id}: {id: string}) =>
+      lackingParts(db, id, {from: day, to: day}, [material_id])?.parts[0]!.qty === qty;
+    const site = qty > 0 && own.find(lacks);
+    if (!site) return [];
+    const place = placeName(objectNames(db), site.id);
+    const text = `На «${place}» за этот день поставлено столько же, а материала к работе нет. Если взяли туда, выберите в «Куда» «${place}»: иначе заказчик за него не заплатит.`;
+    return {material_id, text};
+  });
+}
+
+export interface WithoutParts extends Lacking {
+  bill: CountedReport;
 }
 
 /**
@@ -61,38 +119,13 @@ export function billedWithoutParts(
   bought: readonly string[],
   objectIds?: readonly string[],
 ): WithoutParts[] {
-  const {output_id, object_work_id, qty} = outputItems;
   // Parts are bought some days before their work, and a receipt is often entered by the day of its entry.
   const [from, to] = [dayFrom(day, -DAYS_APART), dayFrom(day, DAYS_APART)];
   const around = readReportsInForce(db, objectIds).filter(
     bill => bill.from <= to && bill.to >= from && !isBrigadeObject(db, bill.objectId),
   );
   return around.flatMap(bill => {
-    const works = and(
-      eq(outputs.object_id, bill.objectId),
-      between(outputs.work_date, bill.from, bill.to),
-    );
-    const items = db
-      .select({output_id, object_work_id, qty})
-      .from(outputs)
-      .innerJoin(outputItems, and(eq(output_id, outputs.id), isNull(outputItems.deleted_at)))
-      .where(and(works, isNull(outputs.deleted_at)))
-      .orderBy(outputs.work_date, storageOrder(outputs))
-      .all();
-    const workIds = [...new Set(items.map(line => line.object_work_id))];
-    const putIn = putInBy(db, bill.objectId, workIds).filter(work =>
-      work.parts.some(({id}) => bought.includes(id)),
-    );
-    if (putIn.length === 0) return [];
-    const lacking = [...groupBy(items, line => line.output_id)].flatMap(([record, done]) =>
-      partsToTake(putIn, done, liveWriteoffs(db, record))
-        .filter(part => part.qty > 0 && bought.includes(part.id))
-        .map(part => ({...part, record})),
-    );
-    if (lacking.length === 0) return [];
-    const parts = Array.from(groupBy(lacking, ({id}) => id).values(), same => {
-      return {...same[0], qty: totalQty(same)};
-    });
-    return {bill, parts, records: [...new Set(lacking.map(({record}) => record))]};
+    const lacking = lackingParts(db, bill.objectId, bill, bought);
+    return lacking ? {bill, ...lacking} : [];
   });
 }
