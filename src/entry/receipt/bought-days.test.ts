@@ -1,6 +1,5 @@
 import {expect, test} from 'vitest';
 import {bookedBefore} from '#/ledger/buying/booked-before';
-import {addBuyItem} from '#/ledger/buying/buy-list';
 import {addReadJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {boughtApart, boughtBesides} from '#/recognition/voice/bought-days';
@@ -305,48 +304,6 @@ test('what was bought for two objects in one breath is a purchase for each', () 
 });
 
 const NOTHING = {transcript: '', items: [], buys: [], warnings: []};
-
-test.each<[string, wishes: [name: string, object: string | null][], place: string]>([
-  ['wanted for one object', [['Сифон', 'Дача']], 'Дача'],
-  ['wanted here, too', [['Сифон', 'Дача'], ['Сифон', 'Кафе']], 'Кафе'], // prettier-ignore
-  ['wanted for none', [['Сифон', null]], 'Кафе'],
-  ['not wanted', [['Труба', 'Дача']], 'Кафе'],
-  ['wanted for an object that is finished', [['Сифон', 'Гараж']], 'Кафе'],
-])('what was bought without a word of its place, and is %s', (_, wishes, place) => {
-  const {db, deps, object} = openBooks();
-  const ids = new Map(['Кафе', 'Дача'].map(name => [name, object(name)]));
-  ids.set('Гараж', object('Гараж', {status: 'done'}));
-  for (const [name, site] of wishes)
-    addBuyItem(db, {name, object_id: ids.get(site ?? ''), who: 'self'}, deps);
-  const siphon = receiptItem({name: 'Сифон'});
-  const placeOf = (id: string) => {
-    const opened = openJobReceipt(getJob(db, id))!;
-    return openForm(readReceipt(db, opened), opened.day)!.fields.place;
-  };
-  const beside = (words: string, used: object[] = []) => {
-    const result_json = JSON.stringify({...NOTHING, writeoffs: used});
-    const day = {object_id: ids.get('Кафе')!, date: '2026-03-10'};
-    const told = {words, items: [siphon]};
-    return placeOf(boughtApart(db, {created_at: deps.now(), result_json}, told, day, deps).id);
-  };
-  expect(beside('сифон взял')).toBe(ids.get(place));
-  expect(beside('сифон взял в кафе')).toBe(ids.get('Кафе'));
-  const used = {material_name: 'Сифон', material_match: null, qty: 1, unit: 'шт', reason: 'назван'};
-  expect(beside('сифон взял и поставил', [used])).toBe(ids.get('Кафе'));
-  // By itself it was told for the warehouse, which is chosen until he says otherwise.
-  const alone = (line: object) => {
-    const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
-    const id = enqueueJob(db, {payload_uri: 'a.m4a', context}, deps);
-    takeJob(db, id, 0);
-    const items = [{...siphon, ...line}];
-    settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, items})});
-    sortTelling(db, id, deps);
-    return placeOf(id);
-  };
-  expect(alone({})).toBe(place === 'Дача' ? ids.get(place) : null);
-  // What he corrects, or sums up, stands where it was booked.
-  expect([{is_correction: true}, {is_total: true}].map(alone)).toEqual([null, null]);
-});
 
 test('new paint that was bought by the bucket and used by the litre is counted in litres', () => {
   const {db, deps, object} = openBooks();

@@ -5,7 +5,6 @@ import {
   dayInWords,
   groupBy,
   inLine,
-  spentInPassing,
   isMeasure,
   isWeighed,
   packSize,
@@ -13,7 +12,6 @@ import {
   siteMeant,
   sitesLike,
 } from '#/domain';
-import {isWished, listOpenBuy} from '#/ledger/buying/buy-list';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
   addReadJob,
@@ -34,20 +32,6 @@ import {isStranger} from './other-object';
 
 type Lines = readonly Pick<ReceiptResult['items'][number], 'name' | 'material_match'>[];
 
-/** What is bought without a word of its place goes to the only object in work for which all of it is wanted. */
-function placeWanted(db: Database, lines: Lines, here: string | null) {
-  const open = listOpenBuy(db).filter(({who}) => who === 'self');
-  const wishes = lines.map(({material_match: id, name}) =>
-    open.filter(item => isWished(item, [{id, name}])),
-  );
-  const [place, ...others] = new Set(wishes.flat().map(({object_id}) => object_id));
-  const isSure = others.length === 0 && place !== here && wishes.every(({length}) => length > 0);
-  const site = isSure && listObjects(db).find(({id}) => id === place);
-  return site
-    ? {object_id: site.id, warnings: [`В списке «Купить» это для «${site.name}».`]}
-    : {object_id: here, warnings: []};
-}
-
 const askPlace = (site: string) => `Вы сказали «${asSaid(site)}». Проверьте, куда приход.`;
 
 /**
@@ -55,14 +39,9 @@ const askPlace = (site: string) => `Вы сказали «${asSaid(site)}». П�
  * be in the books.
  */
 export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
-  const {data: read} = ReceiptResultSchema.safeParse(jobResult(job));
-  if (!read) return;
-  const chosen = jobContext(job)!.object_id;
-  const isOpen =
-    !(chosen ?? read.site) &&
-    !read.items.some(line => line.site || line.is_correction || line.is_total);
-  const {object_id: here, warnings} = placeWanted(db, isOpen ? read.items : [], chosen);
-  const told = {...read, warnings: [...warnings, ...read.warnings]};
+  const {data: told} = ReceiptResultSchema.safeParse(jobResult(job));
+  if (!told) return;
+  const here = jobContext(job)!.object_id;
   const sites = listObjects(db);
   const placeOf = (site: string | null | undefined) => {
     const meant = siteMeant(site, {id: here ?? ''}, sites);
@@ -76,7 +55,7 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
       return {doc_date, items, ...placeOf(items[0].site ?? told.site)};
     });
   });
-  const isSorted = bought.every(({object_id, unknown}) => object_id === chosen && !unknown);
+  const isSorted = bought.every(({object_id, unknown}) => object_id === here && !unknown);
   if (isSorted && !told.items.some(({doc_date}) => doc_date)) return;
   const inWords = ({object_id, unknown, doc_date}: (typeof bought)[number]) => {
     const known = sites.find(({id}) => id === object_id)?.name ?? 'Склад';
@@ -121,14 +100,6 @@ export function boughtApart(
   const sites = listObjects(db);
   const asked = site && here && isStranger(db, site, {id: here}, sites) ? [askPlace(site)] : [];
   const isCorrecting = items.some(line => line.is_correction);
-  const isOpen =
-    here !== null &&
-    !is_return &&
-    !isCorrecting &&
-    asked.length === 0 &&
-    sitesLike(site ?? spentInPassing(words), sites).length === 0 &&
-    !items.some(useOf);
-  const {object_id, warnings} = placeWanted(db, isOpen ? items : [], here);
   const lines = items.map(line => {
     const {unit} = useOf(line) ?? line;
     // New paint that he uses by the litre isn't kept by the bucket, of which only he knows what it holds.
@@ -143,11 +114,11 @@ export function boughtApart(
   const uncounted = lines.flatMap(({name, qty, is_correction}) =>
     qty === 0 && !is_correction ? `Впишите, сколько купили: «${name}».` : [],
   );
-  const remarks = is_return ? ['Это возврат.'] : [...asked, ...warnings, ...uncounted];
+  const remarks = is_return ? ['Это возврат.'] : [...asked, ...uncounted];
   const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: remarks};
   const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
   // Only where he says so it lies in the wrong place.
-  const place = isCorrecting && !site ? null : object_id;
+  const place = isCorrecting && !site ? null : here;
   const context = {kind: 'voice_receipt', object_id: place, ctx: {today: date}} as const;
   return addReadJob(db, dictation, context, result, deps);
 }
