@@ -13,7 +13,6 @@ import {wantedElsewhere} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
 import {changeFollowing} from '#/ledger/buying/following-records';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
-import {agreedPriceNote} from '#/ledger/bills/sent-report-warning';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import type {CashOp} from '#/ledger/money/cash';
@@ -142,8 +141,6 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
     if (fromCustomer || edited) return null;
     return usedOfFormer(db, bought, place, docDate) ?? wantedElsewhere(db, bought, place);
   }, [db, place, docDate, fromCustomer, edited, lines, materials]);
-
-  const agreed = edited && items && agreedPriceNote(db, edited.purchase, edited.items, items);
 
   const carried = useMemo(() => {
     const known = items?.flatMap(({material_id, qty}) => (material_id ? {material_id, qty} : []));
@@ -278,7 +275,6 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
           havePrices={!fromCustomer}
           onChange={changeLines}
         />
-        <Warning text={agreed} />
       </Locked>
       <Card>
         <Title>Фото чека или накладной</Title>

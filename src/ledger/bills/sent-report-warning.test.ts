@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {openBilledBooks} from '../../../tests/books/billed-books';
-import {agreedPriceNote, sentReportWarning} from './sent-report-warning';
+import {sentReportWarning} from './sent-report-warning';
 
 test('a record is in the sent report of its day', () => {
   const {db, object, report} = openBilledBooks();
@@ -54,25 +54,3 @@ test('a purchase asks for a new version only if its price changes, and for none 
     null,
   ]);
 });
-
-test.each([
-  ['another price', 1_000_00, true, true],
-  ['a price that makes a few roubles', 901_00, true, false],
-  ['another price, while nobody has agreed to the bill', 1_000_00, false, false],
-])(
-  'a corrected purchase tells that its bill keeps the old price: %s',
-  (_, price, hasAgreed, isTold) => {
-    const {db, object, material, buy, report} = openBilledBooks();
-    const [object_id, doc_date, sent_at] = [object(), '2026-03-10', '2026-03-16T09:00:00.000Z'];
-    const line = {material_id: material(), qty: 2, price: 900_00};
-    buy(line.material_id, line.qty, line.price, object_id);
-    report(
-      object_id,
-      ['2026-03-01', '2026-03-15'],
-      {sent_at, ...(hasAgreed && {accepted_at: sent_at})},
-      [{kind: 'material', source_id: line.material_id, qty: 2, price: 900_00}],
-    );
-    const note = agreedPriceNote(db, {object_id, doc_date}, [line], [{...line, price}]);
-    expect(note?.includes('останется прежняя цена') ?? false).toBe(isTold);
-  },
-);

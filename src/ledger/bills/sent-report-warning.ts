@@ -3,15 +3,7 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems} from '#/db/schema/ledger';
-import {
-  chargesOfRoom,
-  coveredByOwnLines,
-  formatPeriod,
-  isWithin,
-  isWorthReminding,
-  listedRoom,
-} from '#/domain';
-import type {Purchase, PurchaseLine} from '#/ledger/buying/purchases';
+import {chargesOfRoom, coveredByOwnLines, formatPeriod, isWithin, listedRoom} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
 import {hasAgreedTo, readReportsInForce} from './billing';
@@ -55,30 +47,6 @@ function isBilledIn(db: Database, {id}: CountedReport, purchaseId: string): bool
   const billed = storedLines(db, id).flatMap(({source_id}) => source_id ?? []);
   const {purchase_id, material_id} = purchaseItems;
   return hasLive(db, purchaseItems, and(eq(purchase_id, purchaseId), isOneOf(material_id, billed)));
-}
-
-type Priced = Pick<PurchaseLine, 'material_id' | 'qty' | 'price'>;
-
-/** To be shown once another price is typed: the bill keeps that to which the customer has agreed. */
-export function agreedPriceNote(
-  db: Database,
-  {object_id, doc_date}: Pick<Purchase, 'object_id' | 'doc_date'>,
-  before: readonly Priced[],
-  now: readonly Priced[],
-): string | null {
-  const isOther = ({material_id, qty, price}: Priced) => {
-    const same = now.find(line => line.material_id === material_id);
-    return same && isWorthReminding(Math.abs(same.price - price) * qty) && material_id;
-  };
-  const changed = before.flatMap(line => isOther(line) || []);
-  const report = changed.length > 0 ? sentReportOf(db, object_id, doc_date) : null;
-  if (!report || !hasAgreedTo(db, report.objectId, report.id)) return null;
-  const isBilled = storedLines(db, report.id).some(
-    ({source_id, qty_billed}) => qty_billed > 0 && changed.includes(source_id ?? ''),
-  );
-  return isBilled
-    ? `В отчёте за ${formatPeriod(report)} останется прежняя цена: заказчик его уже принял или оплатил. Если он платит новую, исправьте её и там.`
-    : null;
 }
 
 /** To be shown before a record that the customer has been sent a report of is changed. */
