@@ -1,11 +1,11 @@
-import {and, eq, gt, isNull, lt, lte, or, sql} from 'drizzle-orm';
+import {and, eq, gt, isNull, lt, lte, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
-import type {Money, Period, Quantity, WorkUnit} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {groupBy, isWithin, lineAmount, localDay, mapById, sumKopecks, totalQty} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {readReportsInForce} from '#/ledger/bills/billing';
@@ -175,37 +175,6 @@ export function correctRecordedPrices(
       updateOutput(tx, id, {...recorded, items}, next());
     }
   });
-}
-
-/**
- * Works that one device has recorded at the old price, while another had the recorded work corrected to the new one.
- * Whoever has given a record that price by an edit has agreed on it.
- */
-export function missedByRise(
-  db: Database,
-  objectId: string,
-  {from, to}: Period,
-): (PriceUpdate & {object_work_id: string; unit: WorkUnit})[] {
-  const madeHere = (item: string) => sql`coalesce((
-    SELECT made_here FROM _team_versions
-    WHERE entity = 'output_items' AND record_id = ${sql.raw(item)}.id), 1)`;
-  return db.all(sql`
-    SELECT DISTINCT work.id AS object_work_id, work_type_id, name, unit, item.price AS old_price, work.price
-    FROM outputs JOIN output_items item ON output_id = outputs.id
-      JOIN object_works work ON work.id = object_work_id
-      JOIN work_types type ON type.id = work_type_id
-    WHERE outputs.object_id = ${objectId} AND work_date BETWEEN ${from} AND ${to}
-      AND item.deleted_at IS NULL AND work.deleted_at IS NULL AND item.price < work.price
-      AND EXISTS (
-        SELECT 1 FROM output_items old JOIN output_items new
-          ON new.object_work_id = old.object_work_id AND new.created_at = old.deleted_at
-          JOIN outputs corrected ON corrected.id = new.output_id AND corrected.created_at < work.updated_at
-        WHERE old.object_work_id = work.id AND old.price = item.price AND new.price = work.price
-          AND ${madeHere('new')} <> ${madeHere('item')})
-      AND NOT EXISTS (
-        SELECT 1 FROM output_items old
-        WHERE old.object_work_id = work.id AND old.deleted_at = item.created_at
-          AND old.price <> item.price)`);
 }
 
 /**

@@ -84,7 +84,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   // What was forgotten the first time can still go into a new version.
   const mayGrow = isOpen || around.change !== null;
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
-  const {unbilled, priceSheet, rooms} = useUnbilled(desk, {
+  const {unbilled, rooms} = useUnbilled(desk, {
     ...{objectId, period, mayGrow},
     others: around.others,
   });
@@ -169,7 +169,6 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
           }
         />
       )}
-      {priceSheet}
       {sheet && (
         <AcceptSheet
           {...sheet}

@@ -7,12 +7,10 @@ import {
   isWorthReminding,
   kopecks,
   overrideLinePrice,
-  pricePerUnit,
   reportTotals,
   roomsOf,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
-import {missedByRise} from '#/ledger/output/recorded-price';
 import {paidBeyondBills, roundedUp, unbilledDelivery} from '#/reports/editor/extras';
 import {addLine, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
@@ -32,7 +30,6 @@ import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Unbilled} from './LyingCard';
 
 interface ReportDays {
@@ -54,7 +51,7 @@ function useOfDays<Found>(
   return useDbQuery(query, [db, objectId, period?.from, period?.to], options)[0];
 }
 
-/** What the customer may still be charged for, each with the way to it, and the sheet that one of them opens. */
+/** What the customer may still be charged for, each with the way to it. */
 export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others}: ReportDays) {
   const db = useWorkspaceDb();
   const session = desk.session();
@@ -133,18 +130,6 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     });
   }
 
-  const missed = useOfDays(missedByRise, open);
-  const {askAbout, sheet: priceSheet} = useOldPriceQuestion(db);
-  for (const line of missed) {
-    unbilled.push({
-      text:
-        `«${line.name}» записана и по старой цене: ${pricePerUnit({...line, price: line.old_price})}, ` +
-        `а в прайсе объекта ${formatRub(line.price)}. Возможно, её внесли на устройстве, где новой цены ещё не было.`,
-      label: 'Исправить цену',
-      onPress: () => askAbout([line]),
-    });
-  }
-
   // Earlier bills don't change with each line that is typed in this one.
   const agreed = atLastPrices(lines, useOfDays(lastBilledWork, open, {still: true}));
   if (agreed) {
@@ -155,5 +140,5 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     });
   }
   const rooms = roomsOf(lines, useOfDays(roomsOfObject, {objectId, period}, {still: true}));
-  return {unbilled, priceSheet, rooms};
+  return {unbilled, rooms};
 }
