@@ -48,8 +48,8 @@ export interface OpenDebts {
   owed: Money;
   /** What they have paid ahead, which nobody else's debt makes up for. */
   advances: Money;
-  /** Whether anybody has paid more ahead than what is left of round sums, however many such rests there are. */
-  hasAdvance: boolean;
+  /** Without what is left of round sums, however many such rests there are: nobody asks for those back. */
+  openAdvances: Money;
 }
 
 /**
@@ -89,10 +89,11 @@ export function openDebts(balances: readonly Balance[]): OpenDebts {
       sumKopecks(objects.map(({debt}) => debt)),
     ),
   ];
+  const advances = debts.filter(debt => debt < 0).map(debt => kopecks(-debt));
   return {
     owed: sumKopecks(debts.filter(debt => debt > 0)),
-    advances: sumKopecks(debts.filter(debt => debt < 0).map(debt => -debt)),
-    hasAdvance: debts.some(debt => isWorthReminding(-debt)),
+    advances: sumKopecks(advances),
+    openAdvances: sumKopecks(advances.filter(isWorthReminding)),
   };
 }
 

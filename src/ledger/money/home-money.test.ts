@@ -137,7 +137,7 @@ describe('home money', () => {
     const standing = {
       owed: 8_500,
       advances: 0,
-      hasAdvance: false,
+      openAdvances: 0,
       unbilled: 2_700,
       brigadePending: 0,
       brigadeToReport: 0,

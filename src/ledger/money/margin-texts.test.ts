@@ -17,7 +17,7 @@ const QUIET: HomeMoney = {
   revenue: 0,
   owed: 0,
   advances: 0,
-  hasAdvance: false,
+  openAdvances: 0,
   unbilled: 0,
   brigadePending: 0,
   brigadeToReport: 0,

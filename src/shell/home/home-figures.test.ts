@@ -104,7 +104,7 @@ it('comes to the money of the whole books with the loose ends, whichever objects
 test.each([
   [{}, false, ['0 ₽', 'материал списан · 0 %: 0 ₽', 'заказчики должны: 0 ₽']],
   [
-    {material: 5_000, consumables: 2_500, owed: 100, advances: 2_000, hasAdvance: true},
+    {material: 5_000, consumables: 2_500, owed: 100, advances: 2_000, openAdvances: 2_000},
     true,
     [
       '0 ₽',

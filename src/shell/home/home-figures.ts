@@ -114,7 +114,7 @@ export function withLooseEnds(figures: HomeFigures, {unbilled}: LooseEnds): Home
 
 /** The grid under the month's margin; `openDebts` leads to the objects. */
 export function homeCells(
-  {revenue, material, consumables, owed, advances, hasAdvance}: HomeMoney,
+  {revenue, material, consumables, owed, openAdvances}: HomeMoney,
   overdue: boolean,
   openDebts: () => void,
 ): StatCell[] {
@@ -130,8 +130,8 @@ export function homeCells(
       onPress: openDebts,
     },
   ];
-  if (hasAdvance) {
-    cells.push({label: 'мы должны (аванс)', ...outgoing(advances), onPress: openDebts});
+  if (openAdvances > 0) {
+    cells.push({label: 'мы должны (аванс)', ...outgoing(openAdvances), onPress: openDebts});
   }
   return cells;
 }

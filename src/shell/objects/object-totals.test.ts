@@ -23,6 +23,16 @@ test.each([
     ],
     ['0 ₽ neutral', '18 000 ₽', '−1 000 ₽', 'Заказчики должны 0 ₽ neutral'],
   ],
+  [
+    [advance, {...advance, debt: -60_00}],
+    [
+      '0 ₽ neutral',
+      '18 000 ₽',
+      '−1 000 ₽',
+      'Заказчики должны 0 ₽ neutral',
+      'Мы должны (аванс) −9 000 ₽ minus',
+    ],
+  ],
   [[], ['0 ₽ neutral', '0 ₽', '0 ₽', 'Заказчики должны 0 ₽ neutral']],
 ])('adds the shown objects up %#', (finances, expected) => {
   const cells = totalCells(finances).map(({label, value, tone}) => {

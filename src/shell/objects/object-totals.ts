@@ -31,15 +31,15 @@ export function totalCells(finances: readonly Figures[]): StatCell[] {
   const total = (figure: 'billed' | 'received' | 'margin') =>
     sumKopecks(finances.map(finance => finance[figure]));
   const billed = total('billed');
-  const {owed, advances, hasAdvance} = openDebts(finances);
+  const {owed, openAdvances} = openDebts(finances);
   const cells: StatCell[] = [
     {label: 'Выручка', value: formatRub(billed), tone: billed > 0 ? 'plus' : 'neutral'},
     {label: 'Получено', value: formatRub(total('received'))},
     {label: 'Маржа', value: formatRub(total('margin'))},
     {label: 'Заказчики должны', value: formatRub(owed), tone: owed > 0 ? 'plus' : 'neutral'},
   ];
-  if (hasAdvance) {
-    cells.push({label: 'Мы должны (аванс)', value: `−${formatRub(advances)}`, tone: 'minus'});
+  if (openAdvances > 0) {
+    cells.push({label: 'Мы должны (аванс)', value: `−${formatRub(openAdvances)}`, tone: 'minus'});
   }
   return cells;
 }
