@@ -18,7 +18,6 @@ import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {askAboutBought, purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
-import {askAboutParts} from './ask-about-parts';
 import {changesByPaper, countDoubts, takeForBooked, takePaper} from './taken-receipt';
 
 type Booking = (input: PurchaseInput, book: () => void) => void;
@@ -125,11 +124,5 @@ export function useBookOnce(jobId?: string): Booking {
       if (!spent) return goOn(input, book);
       askAboutPaid(db, spent, {text: 'Провести ещё раз', onPress: () => goOn(input, book)});
     });
-  return (input, book) => {
-    const bookIt = () => {
-      book();
-      askAboutParts(db, input);
-    };
-    askAboutPrices(db, input, null, () => bookOrAsk(input, bookIt));
-  };
+  return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
 }

@@ -1,11 +1,10 @@
 import {expect, test} from 'vitest';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
-import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
 import {updateOutput} from './output-edits';
 import {createOutput} from './outputs';
-import {billedWithoutParts, partsToTake, perhapsPutIn, putInBy} from './put-in';
+import {partsToTake, perhapsPutIn, putInBy} from './put-in';
 
 test('a work without a norm is offered the very thing that it puts in', () => {
   const {db, deps, object, material, buy} = openBooks();
@@ -40,48 +39,6 @@ test('what two works put in is offered at once', () => {
   expect(partsToTake(putInBy(db, house, works), items, [{material_id: socket, qty: 8}])).toEqual(
     [],
   );
-});
-
-test('parts that came after the bill of their work are asked about, until the work has them', () => {
-  const {db, deps, object, material, buy, report} = openBilledBooks();
-  const house = object();
-  const day = '2026-03-09';
-  const [socket, lamp, spare] = ['Розетка белая', 'Светильник', 'Автомат модульный'].map(name =>
-    material({name, unit: 'шт'}),
-  ) as [string, string, string];
-  const install = (name: string, qty: number) => {
-    const work = addObjectWork(db, house, {name, unit: 'шт', price: 350_00}, deps);
-    const items = [{object_work_id: work, qty}];
-    const input = {object_id: house, work_date: day, items, writeoffs: []};
-    return {input, id: createOutput(db, input, deps)};
-  };
-  install('Установка автомата', 2);
-  const [sockets, lamps] = [install('Установка розетки', 5), install('Монтаж светильника', 3)];
-  const without = (bought = day) => billedWithoutParts(db, bought, [socket, lamp], [house]);
-  buy(socket, 5, 230_00, house);
-  buy(lamp, 3, 650_00);
-  buy(spare, 6, 300_00);
-  expect(without()).toEqual([]);
-  report(house, [day, day], {sent_at: deps.now()});
-  for (const bought of ['2026-03-07', day, '2026-03-12']) {
-    expect(without(bought)).toMatchObject([
-      {
-        records: [sockets.id, lamps.id],
-        parts: [
-          {id: socket, qty: 5},
-          {id: lamp, qty: 3},
-        ],
-      },
-    ]);
-  }
-  expect(without('2026-04-09')).toEqual([]);
-  for (const [{id, input}, material_id, qty] of [
-    [sockets, socket, 5],
-    [lamps, lamp, 3],
-  ] as const) {
-    updateOutput(db, id, {...input, writeoffs: [{material_id, qty}]}, deps);
-  }
-  expect(without()).toEqual([]);
 });
 
 test('what the warehouse is corrected by may have been put in that day', () => {

@@ -1,12 +1,8 @@
-import {and, between, eq, isNull} from 'drizzle-orm';
+import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputItems, outputs} from '#/db/schema/ledger';
-import {storageOrder} from '#/db/storage-order';
-import type {Period, Quantity} from '#/domain';
-import {dayFrom, groupBy, totalQty} from '#/domain';
-import type {CountedReport} from '#/ledger/bills/billing';
-import {readReportsInForce} from '#/ledger/bills/billing';
-import {DAYS_APART} from '#/ledger/buying/booked-before';
+import type {Quantity} from '#/domain';
+import {groupBy, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
@@ -46,43 +42,24 @@ export function partsToTake(
   });
 }
 
-interface Lacking {
-  /** The records of work that lack some of them. */
-  records: readonly string[];
-  parts: readonly {id: string; name: string; qty: Quantity}[];
-}
-
-/** Which of these materials the works of a period have put in, though none is written off there. */
-function lackingParts(
-  db: Database,
-  objectId: string,
-  {from, to}: Period,
-  materialIds: readonly string[],
-): Lacking | null {
+/** How much of the material the works of a day have put in there without any. */
+function lackingOf(db: Database, objectId: string, day: string, materialId: string): Quantity {
   const {output_id, object_work_id, qty} = outputItems;
-  const works = and(eq(outputs.object_id, objectId), between(outputs.work_date, from, to));
+  const works = and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
   const items = db
     .select({output_id, object_work_id, qty})
     .from(outputs)
     .innerJoin(outputItems, and(eq(output_id, outputs.id), isNull(outputItems.deleted_at)))
     .where(and(works, isNull(outputs.deleted_at)))
-    .orderBy(outputs.work_date, storageOrder(outputs))
     .all();
   const workIds = [...new Set(items.map(line => line.object_work_id))];
-  const putIn = putInBy(db, objectId, workIds).filter(work =>
-    work.parts.some(({id}) => materialIds.includes(id)),
+  const putIn = putInBy(db, objectId, workIds).filter(({parts}) =>
+    parts.some(({id}) => id === materialId),
   );
-  if (putIn.length === 0) return null;
   const lacking = [...groupBy(items, line => line.output_id)].flatMap(([record, done]) =>
-    partsToTake(putIn, done, liveWriteoffs(db, record))
-      .filter(part => part.qty > 0 && materialIds.includes(part.id))
-      .map(part => ({...part, record})),
+    partsToTake(putIn, done, liveWriteoffs(db, record)),
   );
-  if (lacking.length === 0) return null;
-  const parts = Array.from(groupBy(lacking, ({id}) => id).values(), same => {
-    return {...same[0], qty: totalQty(same)};
-  });
-  return {parts, records: [...new Set(lacking.map(({record}) => record))]};
+  return totalQty(lacking.filter(({id}) => id === materialId));
 }
 
 /** Names the object on which the work of the day has put in just as much as the warehouse is to be corrected by. */
@@ -95,37 +72,10 @@ export function perhapsPutIn(
   const worked = db.selectDistinct({id: outputs.object_id}).from(outputs).where(isOfDay).all();
   const own = worked.filter(({id}) => !isBrigadeObject(db, id));
   return lines.flatMap(({material_id, qty}) => {
-    const lacks = ({id}: {id: string}) =>
-      lackingParts(db, id, {from: day, to: day}, [material_id])?.parts[0]!.qty === qty;
-    const site = qty > 0 && own.find(lacks);
+    const site = qty > 0 && own.find(({id}) => lackingOf(db, id, day, material_id) === qty);
     if (!site) return [];
     const place = placeName(objectNames(db), site.id);
     const text = `На «${place}» за этот день поставлено столько же, а материала к работе нет. Если взяли туда, выберите в «Куда» «${place}»: иначе заказчик за него не заплатит.`;
     return {material_id, text};
-  });
-}
-
-export interface WithoutParts extends Lacking {
-  bill: CountedReport;
-}
-
-/**
- * Which of these materials the works of a bill of about that day have put in, though none is written off there: no
- * draft of another bill asks after them any more.
- */
-export function billedWithoutParts(
-  db: Database,
-  day: string,
-  bought: readonly string[],
-  objectIds?: readonly string[],
-): WithoutParts[] {
-  // Parts are bought some days before their work, and a receipt is often entered by the day of its entry.
-  const [from, to] = [dayFrom(day, -DAYS_APART), dayFrom(day, DAYS_APART)];
-  const around = readReportsInForce(db, objectIds).filter(
-    bill => bill.from <= to && bill.to >= from && !isBrigadeObject(db, bill.objectId),
-  );
-  return around.flatMap(bill => {
-    const lacking = lackingParts(db, bill.objectId, bill, bought);
-    return lacking ? {bill, ...lacking} : [];
   });
 }
