@@ -85,21 +85,6 @@ test.each<[string, Partial<VoiceOutputBuy>, object[]]>([
   expect(wanted.slice(0, 2)).toMatchObject([{note, unit: 'шт'}, {note}]);
 });
 
-test('of a wish that is put right after it was bought, only the rest is left', () => {
-  const {db, deps, material, buy} = openBooks('2026-03-10T18:00:00.000Z');
-  const breaker = material({name: 'Автомат 16 А', unit: 'шт'});
-  addBuyItem(db, {name: '', material_id: breaker, qty: 3, who: 'self'}, deps);
-  deps.at('2026-03-11T08:00:00.000Z');
-  const toldAt = deps.now();
-  const told = {...line, name: 'автоматы', qty: 5, was_qty: 3, is_correction: true};
-  const drafts = voiceBuyDrafts([told], listMaterials(db), TODAY, () => null, listOpenBuy(db));
-  deps.at('2026-03-11T12:00:00.000Z');
-  buy(breaker, 3, 300_00);
-  deps.at('2026-03-11T18:00:00.000Z');
-  db.transaction(tx => saveVoiceBuys(tx, null, drafts, deps, toldAt));
-  expect(listOpenBuy(db)).toMatchObject([{name: 'Автомат 16 А', qty: 2}]);
-});
-
 test('a due day is chosen among the near ones and the one that is set', () => {
   const near = [
     {value: 'none', label: 'Без срока'},
@@ -158,31 +143,6 @@ test.each<[string, number | null, object[], object[]]>([
   expect(say()).toMatchObject([{isListed: true}]);
   buy(glue, 75, 17_60);
   expect(listOpenBuy(db)).toMatchObject(left);
-});
-
-test('what was bought after it was told, and before that was confirmed, is wanted no more', () => {
-  const {db, deps, material, buy} = openBooks('2026-03-10T18:00:00.000Z');
-  const glue = material({name: 'Клей', unit: 'кг'});
-  const toldAt = deps.now();
-  const wanted = {name: 'Клей', material_match: glue, qty: 30, unit: 'кг'};
-  const drafts = voiceBuyDrafts([{...line, ...wanted}], listMaterials(db), TODAY, () => null);
-  buy(glue, 5, 17_60);
-  deps.at('2026-03-12T08:00:00.000Z');
-  buy(glue, 20, 17_60);
-  deps.at('2026-03-13T08:00:00.000Z');
-  db.transaction(tx => saveVoiceBuys(tx, null, drafts, deps, toldAt));
-  expect(listOpenBuy(db)).toMatchObject([{qty: 10}]);
-});
-
-test('so is what had no card when it was told, be it counted in tubes', () => {
-  const {db, deps, material, object, buy} = openBooks('2026-03-10T18:00:00.000Z');
-  const toldAt = deps.now();
-  const wanted = {name: 'Герметик белый', qty: 3, unit: 'тубы'};
-  const drafts = voiceBuyDrafts([{...line, ...wanted}], listMaterials(db), TODAY, () => null);
-  deps.at('2026-03-12T08:00:00.000Z');
-  buy(material({name: 'Герметик санитарный белый 280 мл', unit: 'шт'}), 2, 250_00);
-  db.transaction(tx => saveVoiceBuys(tx, object(), drafts, deps, toldAt));
-  expect(listOpenBuy(db)).toMatchObject([{qty: 1, unit: 'шт'}]);
 });
 
 test.each([

@@ -16,8 +16,7 @@ import {
   roundQty,
 } from '#/domain';
 import type {BuyRow, BuySide} from '#/ledger/buying/buy-list';
-import {addBuyItem, getBuyItem, setBuyDone, updateBuyItem} from '#/ledger/buying/buy-list';
-import {serveByLater} from '#/ledger/buying/served-wishes';
+import {addBuyItem, getBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {cardMeant, matchMaterial} from './matching';
@@ -133,16 +132,12 @@ export function dueOptions(
   return options;
 }
 
-/**
- * Part of the caller's transaction: a line that is refused leaves none of them on the list. What was bought since it was
- * told is wanted no more.
- */
+/** Part of the caller's transaction: a line that is refused leaves none of them on the list. */
 export function saveVoiceBuys(
   tx: Database,
   objectId: string | null,
   drafts: readonly VoiceBuyDraft[],
   deps: ServiceDeps,
-  toldAt = deps.now(),
 ): number {
   const included = drafts.filter(draft => draft.include);
   for (const {qty: typed, corrects, ...item} of included) {
@@ -152,11 +147,8 @@ export function saveVoiceBuys(
     }
     const old = corrects && getBuyItem(tx, corrects.id);
     const wanted = {...item, qty, object_id: objectId};
-    const id = old?.id ?? addBuyItem(tx, wanted, deps);
-    // What was bought since serves what is wanted now.
-    if (old?.done_at) setBuyDone(tx, id, false, deps);
-    if (old) updateBuyItem(tx, id, wanted, deps);
-    serveByLater(tx, [{id, updated_at: toldAt}], deps);
+    if (old) updateBuyItem(tx, old.id, wanted, deps);
+    else addBuyItem(tx, wanted, deps);
   }
   return included.length;
 }

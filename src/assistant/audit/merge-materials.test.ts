@@ -1,7 +1,7 @@
 import {isNull} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {materials, materialUses, purchaseItems} from '#/db/schema/ledger';
-import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {enqueueJob, getJob, jobContext, settleJob, takeJob} from '#/ledger/jobs/jobs';
@@ -128,28 +128,6 @@ describe('two materials become one', () => {
     expect(owners).toEqual([{id: keep}, {id: keep}]);
     expect(listOpenBuy(db)).toMatchObject([{name: 'Кабель', material_id: keep}]);
     expect(db.select().from(materials).where(isNull(materials.deleted_at)).all()).toHaveLength(1);
-  });
-
-  it('with the wishes that a purchase under the other name has served', () => {
-    const {db, deps, object, buy, keep, drop, merge} = openPair();
-    const site = object();
-    const later = () => deps.at(new Date(Date.parse(deps.now()) + 3_600_000).toISOString());
-    const want = (material_id: string, qty: number) => {
-      later();
-      return addBuyItem(db, {name: '', material_id, qty, who: 'self', object_id: site}, deps);
-    };
-    buy(drop, 100, 100);
-    want(keep, 10);
-    want(drop, 3);
-    const again = want(keep, 1);
-    later();
-    buy(drop, 12, 100, site);
-    want(keep, 5);
-    later();
-    setBuyDone(db, again, true, deps);
-    setBuyDone(db, again, false, deps);
-    merge();
-    expect(listOpenBuy(db).map(({qty}) => qty)).toEqual([1, 1, 5]);
   });
 
   it('with what unfinished work has typed for it', () => {

@@ -239,67 +239,6 @@ describe('a purchase', () => {
   });
 
   describe('that is no more what it was', () => {
-    function corrected(qty: number) {
-      const books = openWishes();
-      const {db, deps, cable, places, wish, later} = books;
-      wish('house', 30);
-      wish('dacha', 70);
-      const {id} = books.bring('dacha', 60);
-      const edit = (input: Partial<PurchaseInput> = {}) => {
-        later();
-        const items = [{material_id: cable, qty, price: 100}];
-        const edited = {doc_date: '2026-03-10', object_id: places.dacha, items, ...input};
-        return updatePurchase(db, id, edited, deps);
-      };
-      return {...books, id, edit};
-    }
-
-    it.each<[string, number, unknown[], number[]]>([
-      ['more', 80, [['house', 20]], [70, 10]],
-      [
-        'less',
-        50,
-        [
-          ['house', 30],
-          ['dacha', 20],
-        ],
-        [50],
-      ],
-      [
-        'as much',
-        60,
-        [
-          ['house', 30],
-          ['dacha', 10],
-        ],
-        [60],
-      ],
-    ])('serves anew when it brought %s', (_, qty, left, done) => {
-      const books = corrected(qty);
-      expect(books.left()).toEqual([
-        ['house', 30],
-        ['dacha', 10],
-      ]);
-      books.edit();
-      expect(books.left()).toEqual(left);
-      expect(new Set(listDoneBuy(books.db).map(item => item.qty))).toEqual(new Set(done));
-    });
-
-    it('leaves alone what was written since, and what the user has opened again', () => {
-      const {db, deps, wish, later, edit, left} = corrected(500);
-      const again = wish('stock', 5);
-      later();
-      const [brought] = listDoneBuy(db);
-      setBuyDone(db, brought!.id, false, deps);
-      edit();
-      expect(left()).toEqual([
-        ['dacha', 10],
-        ['dacha', 60],
-        ['stock', 5],
-      ]);
-      expect(getBuyItem(db, again)?.done_at).toBeNull();
-    });
-
     it('leaves alone what was ticked off for less, or for something else, when only its price is corrected', () => {
       const {db, deps, cable, material, wish, add, later, left} = openWishes();
       const [less, other] = [wish('stock', 100), add({material_id: material(), qty: 5})];
@@ -338,41 +277,22 @@ describe('a purchase', () => {
     });
 
     it('gives back what it brought when it is deleted, and brings it again from the trash', () => {
-      const {db, deps, id, later, left} = corrected(60);
+      const {db, deps, wish, bring, later, left} = openWishes();
+      wish('house', 30);
+      wish('dacha', 70);
+      const {id} = bring('dacha', 60);
       const before = [left(), listDoneBuy(db).map(({qty}) => qty)];
       later();
       deletePurchase(db, id, deps);
-      expect([left(), listDoneBuy(db)]).toEqual([
-        [
-          ['house', 30],
-          ['dacha', 70],
-        ],
-        [],
-      ]);
+      const parts = [
+        ['house', 30],
+        ['dacha', 10],
+        ['dacha', 60],
+      ];
+      expect([new Set(left()), listDoneBuy(db)]).toEqual([new Set(parts), []]);
       later();
       restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
       expect([left(), listDoneBuy(db).map(({qty}) => qty)]).toEqual(before);
-    });
-
-    it.each<[string, number, number, unknown[]]>([
-      ['is deleted, for it was entered twice', 0, 12, []],
-      ['is deleted, and the other had less', 0, 7, [['house', 5]]],
-      ['brings less', 10, 7, []],
-      ['brings less, and the other had next to nothing', 10, 1, [['house', 1]]],
-    ])('leaves off the list what another one has brought: it %s', (_, now, more, left) => {
-      const books = openWishes();
-      const {db, deps, cable, places, later} = books;
-      books.bring('house', 100);
-      later();
-      books.wish('house', 12);
-      const {id} = books.bring('house', 12);
-      books.bring('house', more);
-      later();
-      const items = [{material_id: cable, qty: now, price: 100}];
-      const input = {doc_date: '2026-03-10', object_id: places.house, items};
-      if (now > 0) updatePurchase(db, id, input, deps);
-      else deletePurchase(db, id, deps);
-      expect(books.left()).toEqual(left);
     });
 
     it('leaves off the list what one of two brought that was deleted by mistake before the other', () => {
@@ -398,31 +318,6 @@ describe('a purchase', () => {
       later();
       deletePurchase(db, id, deps);
       expect(left()).toEqual([['house', 10]]);
-    });
-
-    it('brings what the user was to buy once it is no longer the customer’s', () => {
-      const {db, deps, cable, places, wish, bring, later, left} = openWishes();
-      wish('house', 10);
-      const {id} = bring('house', 10, undefined, {is_customer_supplied: true});
-      expect(left()).toEqual([['house', 10]]);
-      later();
-      const items = [{material_id: cable, qty: 10, price: 100}];
-      const input = {doc_date: '2026-03-10', object_id: places.house, items};
-      updatePurchase(db, id, {...input, is_customer_supplied: false}, deps);
-      expect(left()).toEqual([]);
-    });
-
-    it('serves the object that it went to once its place is corrected', () => {
-      const {db, deps, cable, places, wish, bring, later, left} = openWishes();
-      wish('house', 5);
-      wish('dacha', 5);
-      const {id} = bring('house', 5);
-      expect(left()).toEqual([['dacha', 5]]);
-      later();
-      const items = [{material_id: cable, qty: 5, price: 100}];
-      const input = {doc_date: '2026-03-10', object_id: places.dacha, items};
-      updatePurchase(db, id, input, deps);
-      expect(left()).toEqual([['house', 5]]);
     });
 
     it('serves no further items when it is made one with another', () => {
@@ -499,8 +394,7 @@ test.each<[string, string, string, number, object[]]>([
   ['Скотч малярный', 'Лента малярная', 'Лента малярная 48мм х 50м', 4, []],
   ['Клей обойный', 'Клей Quelyd', 'Клей Quelyd для виниловых обоев 300г', 4, []],
   ['Затирка серая', 'Затирка', 'Затирка белая', 4, [{name: 'Затирка серая', qty: 4}]],
-  // What the card doesn't say isn't forgotten.
-  ['Затирка серая', 'Затирка', 'Затирка серая', 1, [{qty: 3, note: 'Затирка серая'}]],
+  ['Затирка серая', 'Затирка', 'Затирка серая', 1, [{qty: 3}]],
 ])('«%s» is brought by «%s» where the receipt has «%s»', (name, card, written_name, qty, left) => {
   const {db, deps, material, add} = openList();
   add({name, qty: 4, unit: 'кг'});
@@ -508,24 +402,6 @@ test.each<[string, string, string, number, object[]]>([
   createManualPurchase(db, {doc_date: '2026-03-10', items}, deps);
   expect(listOpenBuy(db)).toMatchObject(left);
   expect(listOpenBuy(db)).toHaveLength(left.length);
-});
-
-test.each([
-  ['that came with it', true, ['Профиль для ГКЛ'], []],
-  ['that there was before', false, ['Профиль для ГКЛ'], ['Профиль для ГКЛ']],
-  [
-    'that may be either of two',
-    true,
-    ['Профиль для ГКЛ', 'Профиль оконный'],
-    ['Профиль для ГКЛ', 'Профиль оконный'],
-  ],
-])('a card of a shorter name %s', (_, isNew, wanted, left) => {
-  const {deps, material, buy, add, open} = openList();
-  const known = isNew ? null : material({name: 'Профиль', unit: 'шт'});
-  for (const name of wanted) add({name});
-  deps.at('2026-03-11T12:00:00.000Z');
-  buy(known ?? material({name: 'Профиль', unit: 'шт'}), 8, 200_00);
-  expect(open()).toEqual(left);
 });
 
 test.each([
@@ -577,31 +453,10 @@ test('a purchase is told which other objects want what it brings', () => {
   const told = (place: string | null, card: {id: string | null; name: string}) =>
     wantedElsewhere(db, [card], place);
   expect(told(null, grout!)).toContain('«Затирка» - для «Офис»');
-  expect(told(null, {id: null, name: 'Клей плиточный'})).toBeNull();
-  // What is only alike is ticked off by none that goes to another object.
-  expect([told(house, grout!), told(office, cable!)]).toEqual([null, null]);
-  expect(told(house, cable!)).toContain('«Кабель» - для «Офис». Приход вычеркнет');
-  // It goes to the own wish first.
-  add({material_id: cable!.id, object_id: house});
-  expect(told(house, cable!)).toBeNull();
-});
-
-test('what a purchase brings only once it is corrected serves what was wanted by its name, too', () => {
-  const {db, deps, material, buy, add, open} = openList();
-  add({name: 'Кисть', qty: 2, unit: 'шт'});
-  deps.at('2026-03-11T12:00:00.000Z');
-  const [plaster, brush] = [
-    material({name: 'Штукатурка'}),
-    material({name: 'Кисть плоская 50 мм', unit: 'шт'}),
-  ];
-  const told = buy(plaster, 15, 490_00);
-  deps.at('2026-03-11T18:00:00.000Z');
-  const items = [
-    {material_id: plaster, qty: 15, price: 490_00},
-    {material_id: brush, qty: 2, price: 120_00},
-  ];
-  updatePurchase(db, told, {doc_date: '2026-03-11', items}, deps);
-  expect(open()).toEqual([]);
+  expect([told(null, {id: null, name: 'Клей плиточный'}), told(house, cable!)]).toEqual([
+    null,
+    null,
+  ]);
 });
 
 test('the rest of what was wanted by its name waits on, also where the purchase was entered for it', () => {

@@ -5,7 +5,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {hasAny} from '#/db/has-rows';
 import {
   buyItems,
   materials,
@@ -159,34 +158,17 @@ export function listOpenBuy(db: Database): BuyRow[] {
     .all();
 }
 
-/** What was wanted at that moment or later, though it may have been bought by now; that comes last. */
-export function wantedSince(db: Database, moment: string): BuyRow[] {
-  const {deleted_at, done_at} = buyItems;
-  const isWanted = or(isNull(done_at), gt(done_at, moment));
-  return buyRows(db, and(isNull(deleted_at), not(isForDeleted), isWanted))
-    .orderBy(done_at)
-    .all();
-}
-
 /**
- * What the customer brings to the object; ticked off alone, it is in the books of nobody until a purchase of his is
- * entered.
+ * What the customer brings to the object. What was ticked off alone is in the books of nobody until some of it is bought
+ * there.
  */
-export const leftToCustomer = (db: Database, objectId: string): BuyRow[] =>
-  customersUntil(db, objectId, eq(purchases.is_customer_supplied, true));
-
-/** That of which the user may take his own by mistake: whoever has bought some there since means to use it. */
-export const awaitedFromCustomer = (db: Database, objectId: string): BuyRow[] =>
-  customersUntil(db, objectId);
-
-/** What was ticked off ends with such a purchase of it. */
-function customersUntil(db: Database, objectId: string, isEnd?: SQL): BuyRow[] {
+export function awaitedFromCustomer(db: Database, objectId: string): BuyRow[] {
   const {object_id, deleted_at, done_at, done_purchase_id, who} = buyItems;
   const isUnentered = or(isNull(done_at), isNull(done_purchase_id));
   const isHis = and(eq(who, 'customer'), eq(object_id, objectId));
   const left = buyRows(db, and(isHis, isNull(deleted_at), isUnentered)).all();
   if (left.every(item => item.done_at === null)) return left;
-  const brought = boughtCards(db, and(eq(purchases.object_id, objectId), isEnd));
+  const brought = boughtCards(db, eq(purchases.object_id, objectId));
   return left.filter(item => {
     const since = brought.filter(({at}) => item.done_at !== null && at > item.done_at);
     return !isWished(item, since);
@@ -249,10 +231,6 @@ export function lowNotInList(db: Database): {id: string; name: string; unit: str
     .all();
 }
 
-/** Whether anything is wanted for no object. */
-export const hasUnplacedBuy = (db: Database): boolean =>
-  hasAny(db, buyItems, and(isOpen, isNull(buyItems.object_id)));
-
 /** «Скотч» is also «Скотч малярный 48 мм»; glue for tiles has the word, and is no tile. */
 export function cardWanted<Card extends {name: string}>(name: string, cards: readonly Card[]) {
   const words = searchedWords(sharedName(name));
@@ -265,12 +243,6 @@ export const isWished = (
   cards: readonly {id: string | null; name: string}[],
 ): boolean =>
   material_id ? cards.some(({id}) => id === material_id) : cardWanted(name, cards) !== undefined;
-
-/** «Профиль» is what was wanted as «Профиль для ГКЛ»; of two such wishes nobody knows which one. */
-export function onlyCalled(name: string, wishes: readonly BuyRow[]): BuyRow | undefined {
-  const [only, ...others] = wishes.filter(wish => cardWanted(name, [wish]));
-  return others.length === 0 ? only : undefined;
-}
 
 /**
  * Work was done with what the customer has given: of that he needs to bring no more what was due by then. What is wanted
@@ -288,30 +260,22 @@ export function closeBuyByCustomer(
     .all()
     .filter(item => (item.due_date ?? localDay(item.created_at)) <= work_date);
   const brought = due.filter(
-    item => isWished(item, given) || given.some(({name}) => onlyCalled(name, due) === item),
+    item => isWished(item, given) || given.some(({name}) => cardWanted(name, [item])),
   );
   for (const {id} of brought) setBuyDone(tx, id, true, deps);
 }
 
-/**
- * For which other objects the user wants what a purchase brings: what goes to the warehouse stands in no bill of theirs,
- * and what goes to an object is ticked off for them, too.
- */
+/** For which objects the user wants what a purchase brings to the warehouse: that stands in no bill of theirs. */
 export function wantedElsewhere(
   db: Database,
   bought: readonly {id: string | null; name: string}[],
   place: string | null,
 ): string | null {
-  const open = listOpenBuy(db).filter(item => item.who === 'self');
-  const here = open.filter(item => item.object_id === place).map(item => item.material_id);
-  const isTicked = ({material_id}: BuyRow) => material_id !== null && !here.includes(material_id);
-  const wanted = open.filter(
-    item => item.object_name && isWished(item, bought) && (!place || isTicked(item)),
+  if (place) return null;
+  const wanted = listOpenBuy(db).filter(
+    item => item.who === 'self' && item.object_name && isWished(item, bought),
   );
   if (wanted.length === 0) return null;
   const named = wanted.map(({name, object_name}) => `«${name}» - для «${object_name}»`).join(', ');
-  const advice = place
-    ? 'Приход вычеркнет и это: если там ещё нужно, верните в список.'
-    : 'Если везёте сразу туда, выберите объект.';
-  return `В списке «Купить»: ${named}. ${advice}`;
+  return `В списке «Купить»: ${named}. Если везёте сразу туда, выберите объект.`;
 }

@@ -36,7 +36,7 @@ import type {PlaceId} from '#/ledger/stock/places';
 import {brigadeOwnQty, changeStock, placeQty, samePlace} from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
 import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
-import {closeBuyAgain, followInBuy, reopenBuy} from './served-wishes';
+import {followInBuy, reopenBuy} from './served-wishes';
 import {settlePlaces} from './place-taken';
 import type {Purchase, PurchaseInput, PurchaseItem, PurchaseLine} from './purchases';
 import {expensesOf, postPurchase, purchasePhotosOf} from './purchases';
@@ -248,7 +248,7 @@ export function restorePurchase(
     return posted;
   });
   settlePlaces(tx, restored, deps);
-  closeBuyAgain(tx, [{id, created_at}], [restored], deps);
+  followInBuy(tx, id, restored, deps);
   return restored;
 }
 
@@ -316,9 +316,12 @@ function postInstead(
     if (!samePlace(old.purchase.object_id, input.object_id)) leaveUsed(tx, changed, input, deps);
   }
   for (const {old, input} of versions) takeExpensesAlong(tx, old.purchase, input.object_id, clock);
-  const gone = olds.map(({purchase}) => purchase);
-  for (const {id} of gone) takeVersionsAlong(tx, 'purchase', id);
-  followInBuy(tx, gone, newIds, deps);
+  for (const {
+    purchase: {id},
+  } of olds) {
+    takeVersionsAlong(tx, 'purchase', id);
+    followInBuy(tx, id, newIds[0]!, deps);
+  }
   return newIds;
 }
 

@@ -123,7 +123,7 @@ export function createManualPurchase(
     const deps = atOneMoment(clock);
     const items = withNewCards(tx, input.items, deps);
     const id = enterPurchase(tx, {...input, items}, deps);
-    closeBuyByPurchase(tx, id, deps, {...input, items});
+    closeBuyByPurchase(tx, id, deps, input.buy_item_id, items);
     enterExpenses(tx, deps.now(), input.expenses, deps);
     return id;
   });

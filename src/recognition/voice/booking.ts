@@ -260,9 +260,7 @@ export function postDictation(
   const book = (tx: Database) => {
     const materials = listMaterials(tx);
     const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
-    // What he told as bought already is entered later, and is none of what he wants on top.
-    const since = dictation.result.bought?.length ? deps.now() : job.created_at;
-    saveVoiceBuys(tx, object.id, buys, deps, since);
+    saveVoiceBuys(tx, object.id, buys, deps);
     if (!hasWork(draft)) return;
     if (!workDate) throw new DomainError('Проверьте дату работ');
     takeOutUnused(tx, draft, deps);

@@ -8,7 +8,7 @@ import {materials, objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Money, Quantity} from '#/domain';
 import {dayFrom, isIsoDate, kopecksToInput, roundQty, roomKey, totalQty} from '#/domain';
-import {wantedSince} from '#/ledger/buying/buy-list';
+import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
@@ -84,7 +84,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     works,
     materials: nameableMaterials(db, object.id),
     buyable: nameableMaterials(db),
-    listed: wantedSince(db, job.created_at),
+    listed: listOpenBuy(db),
     objectId: object.id,
     toldAt: job.created_at,
     packOf: (id: string) => boughtPack(db, id),

@@ -654,7 +654,6 @@ test('what all days came to is the price of none', () => {
 test.each([
   ['told as bought already serves no wish of that telling', [{words: 'ленту взяла'}], NOW, [5]],
   ['photographed before serves no later wish', [], '2026-03-13T09:00:00.000Z', [5]],
-  ['photographed since serves a wish', [], '2026-03-13T17:30:00.000Z', []],
 ])('what was %s', (_, bought, photographedAt, wanted) => {
   const {db, deps, house, socket, tape, buy, dictate, book} = openToldDays();
   deps.at(photographedAt);

@@ -1,6 +1,5 @@
 import {changedLine} from '#/ui/kit/line-key';
 import {expect, test} from 'vitest';
-import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs} from '#/ledger/jobs/jobs';
 import {workTypes} from '#/ledger/output/norm-material';
@@ -609,9 +608,9 @@ test.each<[string, told: [day: number, qty: number][], isAsked: boolean]>([
 });
 
 test.each([false, true])(
-  'what was to be bought, told again in the evening and bought since, is wanted no more; opened at noon: %s',
+  'what was to be bought and is told again in the evening is wanted once; opened at noon: %s',
   wasOpened => {
-    const {db, deps, house, cable, buy, dictate} = openToldDays();
+    const {db, deps, cable, dictate} = openToldDays();
     const wish = {name: 'Кабель', material_match: cable, qty: 250, unit: 'м', due_date: null};
     const tell = (hour: number) => dictate(`2026-03-10T${hour}:00:00.000Z`, [], [], {buys: [wish]});
     const noon = tell(10)();
@@ -620,10 +619,6 @@ test.each([false, true])(
     const evening = tell(17)();
     postDictation(db, evening, evening.start, evening.start.date, deps);
     const again = () => included(openDictation(db, noon.job.id)!.start.buys);
-    expect(again()).toEqual([]);
-    deps.at('2026-03-11T10:00:00.000Z');
-    buy(cable, 250, 60_00, house);
-    expect(listOpenBuy(db)).toEqual([]);
     expect(again()).toEqual([]);
   },
 );

@@ -27,7 +27,7 @@ import {
   unitsAgree,
 } from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
-import {awaitedFromCustomer, isWished, leftToCustomer} from '#/ledger/buying/buy-list';
+import {awaitedFromCustomer, isWished} from '#/ledger/buying/buy-list';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -234,7 +234,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   const spent = periodWriteoffs(db, objectId, {from: done[0]!.date, to: '9999-12-31'});
   const lying = [
     ...objectStock(db, objectId),
-    ...leftToCustomer(db, objectId).map(({name, unit, qty}) => {
+    ...awaitedFromCustomer(db, objectId).map(({name, unit, qty}) => {
       return {name, unit: unit ?? '', own: 0, customer: qty ?? Infinity};
     }),
   ];

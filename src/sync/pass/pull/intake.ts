@@ -1,10 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {hasUnplacedBuy} from '#/ledger/buying/buy-list';
-import {closeUnplacedBuy} from '#/ledger/buying/served-wishes';
 import {boughtInstead, settlePlaces} from '#/ledger/buying/place-taken';
 import {hasRecords} from '#/ledger/trash/object-tables';
-import {ancestors} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
 import type {Clash} from '#/sync/capture/state';
@@ -15,7 +12,6 @@ import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 import {Agreement} from '#/sync/pass/rivals/agreement';
 import {dropBilledDrafts} from '#/sync/pass/rivals/billed-drafts';
-import {joinWishes} from '#/sync/pass/rivals/bought-wishes';
 import {keepOneOfTwo} from '#/sync/pass/rivals/deleted-twins';
 import {trashDeletedWork} from '#/sync/pass/rivals/deleted-work';
 import {
@@ -23,7 +19,7 @@ import {
   hasUnsentRecords,
   unsentDeletions,
 } from '#/sync/pass/rivals/deleted-objects';
-import {joinedRecords, takeBothChanges} from '#/sync/pass/rivals/field-changes';
+import {joinedRecord, takeBothChanges} from '#/sync/pass/rivals/field-changes';
 import type {ComingPrice} from '#/sync/pass/rivals/followed-prices';
 import {comingPrices, followPrices} from '#/sync/pass/rivals/followed-prices';
 import {
@@ -60,13 +56,10 @@ import {withoutKnownPayouts} from './payout-expenses';
 import {applyRows, ClashError} from './remote-rows';
 import type {Slice} from './slices';
 
-/** What a customer's answer changes in a bill, and a purchase in an item of the buy list. */
-const FOLLOWING = [
-  ...['link_status', 'accepted_by', 'accepted_at', 'comments_json'],
-  ...['qty', 'done_at', 'done_purchase_id'],
-];
+/** What a customer's answer changes in a bill. */
+const FOLLOWING = ['link_status', 'accepted_by', 'accepted_at', 'comments_json'];
 
-/** Both phones have heard from a customer or have bought of what was wanted, or the same was set on both. */
+/** Both phones have heard from a customer, or the same was set on both. */
 function isSameEdit(db: Database, record: RemoteRecord): boolean {
   if (record.deleted || !EDITED_IN_PLACE.includes(record.entity)) return false;
   const local = waitingState(db, record);
@@ -179,11 +172,8 @@ export class Intake {
   private takeIn(tx: Database, slice: Slice): void {
     const {entity} = slice;
     const settles = this.settlement !== null;
-    const coming = arrivals(tx, slice);
-    const news = recordsIn(coming.filter(({version}) => version === 0));
-    for (const {record, waits} of coming) {
-      if (waits) takeBothChanges(tx, record, {settles, news});
-    }
+    for (const {record, waits} of arrivals(tx, slice))
+      if (waits) takeBothChanges(tx, record, settles);
     this.settlement?.settle(tx, slice);
     const found = arrivals(tx, slice);
     for (const arrival of found) {
@@ -226,7 +216,6 @@ export class Intake {
     if (entered.length > 0 && !readTeamState(tx).restored) {
       const times = entered.map(({updated_at}) => updated_at);
       noteOtherDevice(tx, times.sort().at(-1)!, this.deps.now());
-      if (entity === 'buy_items') joinWishes(tx, entered, this.deps);
       if (entity === 'writeoffs') this.usedElsewhere.push(...idsOf(entered));
       if (entity === 'purchases') {
         const isNew = ({here}: Arrival) => here === null;
@@ -294,12 +283,6 @@ export class Intake {
   private finish(tx: Database): void {
     this.settlement?.finish(tx);
     this.rivals.settle(tx, this.places);
-    if (!hasUnplacedBuy(tx)) return;
-    // What a correction has made of a purchase that was known here has been given out with that.
-    for (const [id, olds] of ancestors(tx, 'purchase', [...this.boughtElsewhere])) {
-      const isKnown = [...olds].some(old => !this.boughtElsewhere.has(old));
-      if (!isKnown) closeUnplacedBuy(tx, id, this.deps);
-    }
   }
 
   private winners(db: Database, found: readonly Arrival[]): Arrival[] {
@@ -340,7 +323,7 @@ export class Intake {
     const {entity, id, deleted} = record;
     // A start over leaves no row, and the server may have heard of it though its answer was lost.
     if (deleted && !hasRow) return;
-    if (waits && !this.needsNobody(db, arrival) && !joinedRecords(db, record)) {
+    if (waits && !this.needsNobody(db, arrival) && !joinedRecord(db, record)) {
       throw new ClashError(this.clashOf(db, arrival));
     }
     if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {

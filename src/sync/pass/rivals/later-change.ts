@@ -16,11 +16,11 @@ export const EDITED_IN_PLACE: readonly Entity[] = [
 
 /**
  * Corrections of other records change what these took, carried or cost, or what they belong to, and a
- * purchase gets its receipt later.
+ * purchase gets its receipt later. Nobody is asked about a wish.
  */
 export const REFIGURED: readonly Entity[] = [
   ...(['writeoffs', 'stock_moves', 'material_uses'] as const),
-  ...(['output_photos', 'purchase_photos', 'purchases'] as const),
+  ...(['output_photos', 'purchase_photos', 'purchases', 'buy_items'] as const),
 ];
 
 /** A record's state on one side. */

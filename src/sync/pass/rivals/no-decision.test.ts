@@ -1,7 +1,6 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
-import type {BuyRow} from '#/ledger/buying/buy-list';
-import {addBuyItem, listDoneBuy, listOpenBuy, updateBuyItem} from '#/ledger/buying/buy-list';
+import {addBuyItem, listOpenBuy, updateBuyItem} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMove} from '#/ledger/stock/moves';
@@ -152,45 +151,16 @@ test.each<[phone: Act, desk: Act, Partial<ReturnType<Books['story']>>]>([
   },
 );
 
-test('what is wanted for no object is there once another phone has bought enough of it', async () => {
-  const phone = await openSyncingBooks();
-  const {site, material, buy, later} = phone;
-  const [cable, pipe] = [material(), material({name: 'Труба'})];
-  for (const id of [cable, pipe]) buy(id, 1, 100, site);
-  const want = (material_id: string, qty: number, object_id: string | null) =>
-    addBuyItem(phone.db, {name: '', material_id, qty, object_id, who: 'self'}, phone.deps);
-  want(cable, 40, null);
-  want(pipe, 40, null);
-  want(pipe, 30, site);
-  const desk = await phone.secondPhone();
-  for (const device of [phone, desk]) await device.sync();
-  later(60);
-  const items = [cable, pipe].map(material_id => ({material_id, qty: 40, price: 100}));
-  const own = {...desk.deps, now: () => phone.deps.now()};
-  const id = createManualPurchase(desk.db, {doc_date: DAY, object_id: site, items}, own);
-  const left = () => listOpenBuy(phone.db).map(({material_id, qty}) => [material_id, qty]);
-  for (const device of [desk, phone]) await device.sync();
-  expect(left()).toEqual([[pipe, 30]]);
-  later(60);
-  updatePurchase(desk.db, id, {doc_date: DAY, object_id: site, items, supplier: 'База'}, own);
-  for (const device of [desk, phone]) await device.sync();
-  expect(left()).toEqual([[pipe, 30]]);
-});
-
 type Wanting = ['wants' | 'buys', qty: number];
 
-test.each<[phone: Wanting, desk: Wanting, open: number[], bought: number[]]>([
-  [['buys', 60], ['buys', 30], [10], [30, 60]],
-  [['buys', 60], ['buys', 40], [], [40, 60]],
-  [['wants', 150], ['buys', 100], [50], [100]],
-  [['wants', 150], ['buys', 30], [120], [30]],
-  [['wants', 80], ['buys', 100], [], [100]],
-  [['wants', 80], ['buys', 30], [50], [30]],
-  [['wants', 20], ['buys', 30], [], [30]],
-  [['wants', 150], ['wants', 120], [120], []],
+test.each<[phone: Wanting, desk: Wanting, open: number[]]>([
+  [['buys', 60], ['buys', 30], [70]],
+  [['buys', 60], ['buys', 100], []],
+  [['wants', 150], ['buys', 100], []],
+  [['wants', 150], ['wants', 120], [120]],
 ])(
-  'of 100 m that are wanted the phone %j, then the desk %j: both count, and nobody has to decide',
-  async (onPhone, onDesk, open, bought) => {
+  'of 100 m that are wanted the phone %j, then the desk %j: the later one holds, and nobody has to decide',
+  async (onPhone, onDesk, open) => {
     for (const isPhoneFirst of [true, false]) {
       const phone = await openSyncingBooks();
       const {site, material, buy, later} = phone;
@@ -211,9 +181,8 @@ test.each<[phone: Wanting, desk: Wanting, open: number[], bought: number[]]>([
       for (const device of [first, second, first]) {
         expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
       }
-      const inOrder = (rows: BuyRow[]) => rows.map(({qty}) => qty!).sort((a, b) => a - b);
       for (const {db} of [phone, desk]) {
-        expect([listOpenBuy(db), listDoneBuy(db)].map(inOrder)).toEqual([open, bought]);
+        expect(listOpenBuy(db).map(({qty}) => qty)).toEqual(open);
       }
     }
   },
@@ -245,28 +214,4 @@ test('what was bought for one object counts for no wish of another one that was 
       [dacha, 40],
     ]);
   }
-});
-
-test('another phone’s purchase serves nothing that was wanted since, but does so once it was corrected there', async () => {
-  const phone = await openSyncingBooks();
-  const {site, material, buy, later} = phone;
-  const [cable, pipe] = [material(), material({name: 'Труба'})];
-  for (const id of [cable, pipe]) buy(id, 1, 100, site);
-  const want = (material_id: string) =>
-    addBuyItem(phone.db, {name: '', material_id, qty: 40, who: 'self'}, phone.deps);
-  const desk = await phone.secondPhone();
-  for (const device of [phone, desk]) await device.sync();
-  const own = {...desk.deps, now: () => phone.deps.now()};
-  const bought = (material_id: string) => {
-    return {doc_date: DAY, object_id: site, items: [{material_id, qty: 40, price: 100}]};
-  };
-  want(pipe);
-  later(60);
-  createManualPurchase(desk.db, bought(cable), own);
-  const id = createManualPurchase(desk.db, bought(pipe), own);
-  later(60);
-  updatePurchase(desk.db, id, {...bought(pipe), supplier: 'База'}, own);
-  want(cable);
-  for (const device of [desk, phone]) await device.sync();
-  expect(listOpenBuy(phone.db).map(({material_id}) => material_id)).toEqual([cable]);
 });
