@@ -18,8 +18,6 @@ import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import type {CashOp} from '#/ledger/money/cash';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
-import {carriedHome} from '#/ledger/stock/elsewhere';
-import {usedOfFormer} from '#/ledger/stock/former-warehouse';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {teamObjectChoices} from '#/team/member/routing/targets';
@@ -138,18 +136,8 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
   const docDate = date.iso;
   const wanted = useMemo(() => {
     const bought = materials.filter(({id}) => lines.some(line => line.material_id === id));
-    if (fromCustomer || edited) return null;
-    return usedOfFormer(db, bought, place, docDate) ?? wantedElsewhere(db, bought, place);
-  }, [db, place, docDate, fromCustomer, edited, lines, materials]);
-
-  const carried = useMemo(() => {
-    const known = items?.flatMap(({material_id, qty}) => (material_id ? {material_id, qty} : []));
-    // Of what was told or photographed is known that it was bought.
-    const isTyped = !edited && !jobId;
-    return isTyped && place === null && known?.length === items?.length
-      ? carriedHome(db, known ?? [])
-      : null;
-  }, [db, edited, jobId, place, items]);
+    return fromCustomer || edited ? null : wantedElsewhere(db, bought, place);
+  }, [db, place, fromCustomer, edited, lines, materials]);
 
   const book = useBookingInPlaceOf(jobId);
   const bookOnce = useBookOnce(jobId);
@@ -244,7 +232,6 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
           />
           <DateField label="Дата документа" state={date} />
           <Warning text={(place === null && opened.placeNote) || wanted} />
-          <Warning text={carried} />
           <PlaceChoice
             label={movable.isFixed ? 'Объект' : 'Куда: склад или объект'}
             none={movable.isFixed ? undefined : 'На склад'}

@@ -16,7 +16,7 @@ import {noteOtherDevice} from '#/sync/capture/state';
 import {openBooks} from '../../../tests/books/books';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {handingOver} from '../../../tests/team/handing-over';
-import {carriedHome, elsewhere} from './elsewhere';
+import {elsewhere} from './elsewhere';
 import {createMaterial, listMaterials} from './materials';
 import {issuesOnObject} from './object-issues';
 import {moveCustomerStock} from './places';
@@ -475,24 +475,4 @@ test('advice on one of several materials leads to that one, and to a receipt whe
     [{screen: 'material', id: cable}],
     [{pathname: '/material/[id]', params: {id: cable}}],
   ]);
-});
-
-test('what is bought for the warehouse, while as much lies on an object, may have been carried home', () => {
-  const {db, material, object, buy} = openBooks();
-  const [pipe, socket] = [material({name: 'Гофротруба', unit: 'м'}), material({name: 'Розетка'})];
-  const [site, other] = [object('Лесная 8'), object('Дача')];
-  buy(pipe, 30.25, 18_50, site);
-  buy(socket, 10, 180_00, other);
-  const typed = (...items: [string, number][]) =>
-    carriedHome(
-      db,
-      items.map(([material_id, qty]) => ({material_id, qty})),
-    );
-  expect(typed([pipe, 30])).toMatch(/«Лесная 8» лежит столько же/);
-  expect([typed([pipe, 60]), typed([pipe, 30], [socket, 10]), typed()]).toEqual([null, null, null]);
-  const putty = material({name: 'Шпаклёвка', unit: 'ведро'});
-  buy(putty, 0.3, 900_00, other);
-  expect(typed([putty, 1])).toBeNull();
-  buy(socket, 10, 180_00, site);
-  expect(typed([pipe, 30], [socket, 10])).toMatch(/«Лесная 8»/);
 });

@@ -215,28 +215,6 @@ export function usedOnObject(db: Database, material: Named): string | null {
   return `На объекте «${there.place}» лежит ${qtyWithUnit(there.qty, unit)}: если взяли там, выберите его в «Куда»${otherwise}`;
 }
 
-/** What is typed as bought for the warehouse, while as much lies on an object, may have been carried home from there. */
-export function carriedHome(
-  db: Database,
-  items: readonly {material_id: string; qty: Quantity}[],
-): string | null {
-  // He counts whole ones, but an opened bucket is no full one.
-  const lying = ({material_id, qty}: (typeof items)[number]) =>
-    onOtherObjects(db, null, material_id).filter(
-      ({free}) => Math.abs(free - qty) < Math.min(1, free / 10),
-    );
-  // Read with each key, most lists end with their first line.
-  const [first, ...others] = items;
-  const there =
-    first &&
-    lying(first).find(({object}) =>
-      others.every(item => lying(item).some(one => one.object === object)),
-    );
-  return there
-    ? `На объекте «${there.place}» лежит столько же. Если вы привезли остатки оттуда, закупку не вносите: откройте объект и переместите их на склад.`
-    : null;
-}
-
 /** What was brought to another object may have been used here; a crew has to give back what it holds first. */
 export function onOtherObject(
   db: Database,
