@@ -10,7 +10,7 @@ import {isOnlyCopy, otherVersionsNotes} from '#/reports/lines/report-changes';
 import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
 import {getReportHead, overlappingReport} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
-import {hearNewWord} from '#/reports/sending/link-answers';
+import {hearCustomer} from '#/reports/sending/link-answers';
 import {sendReportLink, shareText} from '#/reports/sending/report-links';
 import {reportSender} from '#/reports/sending/sender';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
@@ -62,7 +62,7 @@ export function useReportSending(
         return head ? otherVersionsNotes(db, head.object_id, days) : [];
       },
       handOver: version => storeHandedOver(db, id, version, seedDeps),
-      hearCustomer: () => withDeadline(hearNewWord(db, client(), id), PATIENCE_MS),
+      hearCustomer: () => withDeadline(hearCustomer(db, client(), id), PATIENCE_MS),
       isAccepted: () => !!getReportHead(db, id)?.accepted_at,
       isCopy: lines => isOnlyCopy(db, id, lines),
       write(version, pressed) {

@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {dayFrom, toIsoDate} from '#/domain';
 import {isAllButPaid, paymentsOn} from '#/ledger/bills/billing';
-import {commentLine, newestComments, parseComments} from '#/ledger/bills/link-comments';
+import {newestComments} from '#/ledger/bills/link-comments';
 import {noteHeard} from '#/ledger/crews/heard';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Report} from '#/reports/records/records';
@@ -71,24 +71,6 @@ export async function hearCustomer(
   });
   noteAnswers(db, reportId, head.link_id, answer);
   return answer !== NOT_OURS;
-}
-
-/** What the customer has written last under the report. */
-export const lastWord = (db: Database, reportId: string): string | undefined =>
-  parseComments(getReportHead(db, reportId)?.comments_json ?? null)
-    .map(commentLine)
-    .at(-1);
-
-/** The same, if the user can't have read it yet: a new version takes it away. */
-export async function hearNewWord(
-  db: Database,
-  client: LinkStatusClient,
-  reportId: string,
-): Promise<string | undefined> {
-  const read = lastWord(db, reportId);
-  await hearCustomer(db, client, reportId);
-  const word = lastWord(db, reportId);
-  return word === read ? undefined : word;
 }
 
 /** The server tells of a link only the phone or the account that sent it, and a copy takes neither along. */

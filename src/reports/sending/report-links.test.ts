@@ -12,7 +12,7 @@ import {openLinkedReport} from '../../../tests/server/linked-report';
 import {JPEG} from '../../../tests/server/pictures';
 import {testStandIn} from '../../../tests/server/stand-in';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
-import {hearNewWord, refreshLinkStatuses} from './link-answers';
+import {refreshLinkStatuses} from './link-answers';
 import {flushLinkRevocations} from './link-closing';
 import {keepLinksInUse, pendingLinkRevocations} from './link-revocations';
 import {sendReportLink, shareText} from './report-links';
@@ -79,11 +79,6 @@ describe('sending a link', () => {
       {message: expect.stringContaining('отчёт изменился, и она отменена') as string},
     ],
     [
-      'the customer has written under the old one unheard',
-      (standIn, url) => standIn.commentOnLink(url, 'Анна', 'Договаривались по 550'),
-      {message: expect.stringContaining('Анна: Договаривались по 550') as string},
-    ],
-    [
       'the server can not say whether he has',
       ({faults}) => faults.dropRequest(ASKING),
       {kind: 'network'},
@@ -124,15 +119,6 @@ describe('asking after the links of an object', () => {
     expect(standIn.requests(ASKING)).toHaveLength(1);
     expect(head()).toMatchObject({accepted_by: 'Анна', accepted_at, link_status: 'expired'});
     expect(parseComments(head().comments_json)).toMatchObject([{author: 'Анна', text: 'Спасибо'}]);
-  });
-
-  it('tells once what he has written that nobody can have read', async () => {
-    const {db, client, id, standIn, send} = await openLinkedReport();
-    const url = await send();
-    const hear = () => hearNewWord(db, client, id);
-    expect(await hear()).toBeUndefined();
-    await standIn.commentOnLink(url, 'Анна', 'Договаривались по 550');
-    expect([await hear(), await hear()]).toEqual(['Анна: Договаривались по 550', undefined]);
   });
 
   it('stores the newest comments that a synced record can hold, whatever the server sends', async () => {
@@ -178,7 +164,6 @@ describe('asking after the links of an object', () => {
     const answer = standIn.faults.hold(ASKING);
     const asking = refresh();
     await answer.arrived;
-    await expect(send()).rejects.toThrow('Анна: Спасибо');
     await send();
     const renewed = head();
     answer.release();
@@ -427,9 +412,7 @@ describe('on two devices of the owner', () => {
       'sends a new version',
       async ({owner, bill}) => {
         const lines = [extraLine('Доставка', 'усл', 1, 200_00)];
-        const send = () => sendReportLink(owner.db, owner.client, {...bill, lines}, owner.deps);
-        await expect(send()).rejects.toThrow('Анна: Спасибо');
-        return send();
+        await sendReportLink(owner.db, owner.client, {...bill, lines}, owner.deps);
       },
       {total_billed: 200_00, link_status: 'active', comments_json: null},
     ],

@@ -11,7 +11,7 @@ import type {KeloClient} from '#/server/client/kelo-client';
 import type {FileRef} from '#/server/client/requests';
 import {UnreadableFiles} from '#/server/files/unreadable-files';
 import type {ReportLink} from '#/server/formats/reports';
-import {hearCustomer, lastWord} from './link-answers';
+import {hearCustomer} from './link-answers';
 import type {LinkCloser} from './link-closing';
 import {flushLinkRevocations} from './link-closing';
 import {isBeingWithdrawn, queueLinkRevocation, unqueueLinkRevocation} from './link-revocations';
@@ -35,8 +35,6 @@ export interface LinkedVersion extends ReportContent {
 interface StoredState {
   standing: string;
   lines: string;
-  /** The customer's, which goes with the old link. */
-  word: string | undefined;
 }
 
 /** What a link would overwrite: how the report stands, and the lines that the books hold of it. */
@@ -49,7 +47,6 @@ function storedState(db: Database, id: string): StoredState {
   return {
     standing: JSON.stringify(standing),
     lines: billOf(storedLines(db, id)),
-    word: lastWord(db, id),
   };
 }
 
@@ -85,11 +82,6 @@ export function sendReportLink(
         // Edits that were sent with the link may have been saved on leaving the screen.
         const isAsPressed = now.lines === pressed.lines || now.lines === billOf(content.lines);
         if (now.standing !== pressed.standing || !isAsPressed) throw new DomainError(OVERTAKEN);
-        if (now.word !== pressed.word) {
-          throw new DomainError(
-            `Заказчик только что написал к отчёту. ${now.word}. Новая ссылка отменена: если она ещё нужна, отправьте её заново.`,
-          );
-        }
         sendInTx(tx, reportId, {...content, format: 'link'}, deps);
         const unanswered = {accepted_by: null, accepted_at: null, comments_json: null};
         const link = {link_id: id, link_url: url, link_status: 'active' as const};

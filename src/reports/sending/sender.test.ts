@@ -27,14 +27,12 @@ let isCopy: boolean;
 /** What waits for a new version. */
 let others: string[];
 /** What the server says of the version before, while the document is made. */
-let heard: {isAccepted: boolean; word?: string} | null;
+let heard: {isAccepted: boolean} | null;
 
 /** Notes every dialog and gives these answers, one after the other. */
 function answering(...answers: string[]): Ask {
   return (title, message, buttons) => {
-    const told = ['Сервер не ответил', 'Анна: Договаривались по 550', ...others].filter(text =>
-      message?.includes(text),
-    );
+    const told = ['Сервер не ответил', ...others].filter(text => message?.includes(text));
     happened.push([title, ...told].join(' '));
     const answer = answers.shift();
     buttons?.find(button => button.text === answer)?.onPress?.();
@@ -46,8 +44,7 @@ function senderOf(...answers: string[]) {
     ask: answering(...answers),
     openSheet,
     showError: error => happened.push((error as Error).message),
-    hearCustomer: () =>
-      heard ? Promise.resolve(heard.word) : Promise.reject(new Error('offline')),
+    hearCustomer: () => (heard ? Promise.resolve() : Promise.reject(new Error('offline'))),
     isAccepted: () => heard?.isAccepted ?? false,
     isCopy: () => isCopy,
     isCurrent: () => here,
@@ -153,12 +150,6 @@ describe('a document', () => {
     heard = null;
     await senderOf('Нет').sendDocument('pdf', make, pressed());
     expect(happened).toEqual(['document', 'Отправили заказчику? Сервер не ответил']);
-  });
-
-  it('names what the customer has just written under the version before, which goes with it', async () => {
-    heard = {isAccepted: false, word: 'Анна: Договаривались по 550'};
-    await senderOf('Нет').sendDocument('pdf', make, pressed());
-    expect(happened).toEqual(['document', `Отправили заказчику? ${heard.word}`]);
   });
 
   it('names the bills that still wait for a new version', async () => {

@@ -22,9 +22,6 @@ import type {ReportFormat, SentVersion} from './sent-reports';
 const UNHEARD =
   'Сервер не ответил: заказчик мог уже принять прошлую версию по ссылке. Новую ему нужно будет принять заново.';
 
-const asWritten = (word: string | undefined) =>
-  word && `Заказчик только что написал к прошлой версии. ${word}.`;
-
 /** The report at the moment of the press, which is what goes out. */
 export interface PressedReport extends SeenReport {
   period: Period | null;
@@ -39,8 +36,8 @@ export interface SendingSteps {
   openReport(id: string): void;
   /** What a bill of these days has to say of others. */
   otherBills(days: Period): string[];
-  /** Asks the server after the version before, and gives what was just written there; fails when it can't say. */
-  hearCustomer(): Promise<string | undefined>;
+  /** Asks the server after the version before; fails when it can't say. */
+  hearCustomer(): Promise<unknown>;
   /** As the books have it by now. */
   isAccepted(): boolean;
   /** Whether the customer has just this document already. */
@@ -130,8 +127,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
     const warnings = [...billWarnings(session), ...steps.otherBills(version.period)];
     const isMade = await alone(session, async () => {
       if (make) await kept(version, make);
-      const word = await steps.hearCustomer().then(asWritten, () => UNHEARD);
-      if (word) warnings.push(word);
+      await steps.hearCustomer().catch(() => warnings.push(UNHEARD));
     });
     if (!isMade || !steps.isCurrent()) return;
     const sent = () => {
