@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine, inRoom, linesToStore} from '#/domain';
+import {extraLine, linesToStore} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createCashOp} from '#/ledger/money/cash';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
@@ -483,32 +483,11 @@ it('warns of work done late where the user could charge it a second time with a 
   const id = createReport(db, site.site, () => own, deps, days);
   sendReport(db, id, {period: days, lines: own, format: 'pdf'}, deps);
   later('06T10:00');
-  expect(changedReports(db, site.site)).toMatchObject([{chargedIn: days}]);
+  expect(changedReports(db, site.site)).toMatchObject([{now: 5_600_00}]);
   site.saveByBooks();
   expect(checks()).toContain('У заказчика прежняя версия');
   send();
   expect(checks()).toBe('');
-});
-
-it.each([
-  ['Детская', undefined],
-  ['Зал', {from: '2026-04-06', to: '2026-04-06'}],
-])('late work in the hall may be charged by a later price for: %s', (room, chargedIn) => {
-  const {db, deps, site, priced, work} = openReportBooks('2026-04-07T09:00:00.000Z');
-  const plaster = priced('Штукатурка', 600_00, 'м²');
-  const bill = (day: string, own: ReportLine[] = []) => {
-    const days = {from: day, to: day};
-    const lines = [...startLines(db, site, days), ...own];
-    const id = createReport(db, site, () => lines, deps, days);
-    sendReport(db, id, {period: days, lines, format: 'pdf'}, deps);
-    deps.at(new Date(Date.parse(deps.now()) + 60_000).toISOString());
-  };
-  work(plaster, 50, '2026-03-10', {note: 'Зал'});
-  bill('2026-03-10');
-  bill('2026-04-06', [inRoom(extraLine(`${room} под ключ`, 'усл', 1, 60_000_00), room)]);
-  work(plaster, 4, '2026-03-10', {note: 'Зал'});
-  const [change] = changedReports(db, site);
-  expect([change?.now, change?.chargedIn && {...change.chargedIn}]).toEqual([32_400_00, chargedIn]);
 });
 
 it('leaves a bill by rooms as it is when a favour for nothing is told after it', () => {

@@ -5,11 +5,9 @@ import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
-  chargesOfRoom,
   formatPeriod,
   formatRub,
   groupBy,
-  isAgreedSum,
   isWithin,
   isWorthReminding,
   kopecks,
@@ -51,8 +49,6 @@ export interface ReportChange {
   isInOtherRooms?: boolean;
   /** It follows the books again, and has yet to go out. */
   isSaved?: boolean;
-  /** The days of a bill sent since, whose own line may stand for what this one lacks. */
-  chargedIn?: Period;
   /** The days of another bill, which has some of them in common. */
   sentBeside?: Period;
 }
@@ -117,7 +113,6 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
     const change = isOtherBill ? {...same, now} : same;
-    if (billsMore(change)) return [{...change, ...chargedSince(db, report, all, anew)}];
     const told = storedLines(db, report.id);
     if (isOtherBill || (isOtherWork && !isCorrectedToBill(told, anew))) return [change];
     const isInOtherRooms = told.some(({zone}) => zone) && !isBilledAlike(told, anew, roomOf);
@@ -173,31 +168,6 @@ function otherVersionNote(change: ReportChange): string {
   const [inReport, now] = changeSides(change);
   const otherwise = lateSum(change) < 0 ? ', иначе заказчик заплатит лишнее' : '';
   return `Отчёт за ${days} ждёт новой версии: в нём ${inReport}, сейчас по учёту ${now}. Отправьте её${otherwise}.`;
-}
-
-function chargedSince(
-  db: Database,
-  report: Report,
-  sent: readonly Report[],
-  anew: readonly ReportLine[],
-): Pick<ReportChange, 'chargedIn'> | null {
-  // The price of a room stands for no work in others.
-  const mayBeForIt = (own: ReportLine) =>
-    !own.zone ||
-    anew.some(line => isWork(line) && (!line.zone || chargesOfRoom([own], line).length > 0));
-  const later = sent.find(
-    other =>
-      readAt(other) > readAt(report) &&
-      storedLines(db, other.id).some(line => isAgreedSum(line) && mayBeForIt(line)),
-  );
-  return later ? {chargedIn: periodOf(later)} : null;
-}
-
-/** What to look at before a new version goes out. */
-export function chargedNote({chargedIn}: ReportChange): string {
-  return chargedIn
-    ? ` В отчёте за ${formatPeriod(chargedIn)} есть ваша строка: если она за это же, сначала уберите её там.`
-    : '';
 }
 
 const isWork = ({kind}: ReportLine): boolean => kind === 'work';
@@ -308,7 +278,7 @@ export function changeTexts(change: ReportChange): {title: string; note: string}
   const advice = resendAdvice(change.now, 'пришлите заказчику новую версию');
   return {
     title: `Учёт за ${formatPeriod(change.period)} изменился после отправки отчёта`,
-    note: `В отчёте ${inReport}, сейчас по учёту ${now}. Долг считается по отчёту - ${advice}.${chargedNote(change)}`,
+    note: `В отчёте ${inReport}, сейчас по учёту ${now}. Долг считается по отчёту - ${advice}.`,
   };
 }
 

@@ -19,7 +19,7 @@ import {comparison} from '#/reports/editor/editor-view';
 import {billedLines, billWarnings, earlyWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
-import {changeSides, chargedNote} from '#/reports/lines/report-changes';
+import {changeSides} from '#/reports/lines/report-changes';
 import {chargedTwice, inRoomPrices} from '#/reports/lines/room-prices';
 import type {Report, SentPeriod} from '#/reports/records/records';
 import {periodOf, reportSplitZones} from '#/reports/records/records';
@@ -162,7 +162,7 @@ function driftCard(change: ReportChange): ReportView['drift'] {
   const [inReport, now] = changeSides(change);
   return {
     warning: `Учёт за период изменился после отправки: в отчёте ${inReport}, по учёту сейчас ${now}.`,
-    text: `Долг считается по отправленной версии. ${change.now === 0 ? 'Выставлять больше нечего: сохраните по учёту и отмените отправку.' : 'Отправьте новую или сохраните изменения.'}${chargedNote(change)}`,
+    text: `Долг считается по отправленной версии. ${change.now === 0 ? 'Выставлять больше нечего: сохраните по учёту и отмените отправку.' : 'Отправьте новую или сохраните изменения.'}`,
     button: 'Сохранить по учёту',
   };
 }
