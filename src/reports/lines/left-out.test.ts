@@ -292,10 +292,9 @@ it('a higher price is asked about where a room waits, and apart from that where 
 });
 
 it('a room that was billed later is billed by the name that it has today', () => {
-  const {db, site, bill, withRooms, correct} = openWaitingRooms();
+  const {db, bill, withRooms, correct} = openWaitingRooms();
   const second = bill(SECOND, withRooms());
   correct('Кабинет', {note: 'Детская'});
-  expect(changedReports(db, site)).toMatchObject([{id: second, isInOtherRooms: true}]);
   const zones = linesAnew(db, liveReport(db, second)).map(({zone}) => zone);
   expect(zones).toEqual(['Спальня', 'Спальня', 'Детская']);
 });
@@ -434,13 +433,12 @@ it('a charge beside rooms of earlier days is no price for work that has yet to b
 });
 
 it('a room that has another name today waits, and is billed, as it did before', () => {
-  const {db, site, bill, billedOn, withRooms, correct} = openWaitingRooms();
+  const {bill, billedOn, withRooms, correct} = openWaitingRooms();
   correct('Кабинет', {note: 'Детская'});
   expect(billedOn('Кабинет')).toBeNull();
   bill(SECOND, withRooms());
   correct('Кабинет', {note: 'Гостиная'});
   expect(billedOn('Кабинет')).toBe(SECOND.from);
-  expect(changedReports(db, site)).toMatchObject([{isInOtherRooms: true}]);
 });
 
 it('a room is billed where the line of later work in it charges its measure, too', () => {

@@ -16,7 +16,6 @@ import {
   roundQty,
   sumKopecks,
   visibleLines,
-  roomKey,
 } from '#/domain';
 import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
 import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
@@ -45,8 +44,6 @@ export interface ReportChange {
   /** What the report bills, and what it would bill now; equal where it would hold other work instead. */
   inReport: Money;
   now: Money;
-  /** The same work by now stands in other rooms. */
-  isInOtherRooms?: boolean;
   /** It follows the books again, and has yet to go out. */
   isSaved?: boolean;
   /** The days of another bill, which has some of them in common. */
@@ -113,10 +110,8 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
     const change = isOtherBill ? {...same, now} : same;
-    const told = storedLines(db, report.id);
-    if (isOtherBill || (isOtherWork && !isCorrectedToBill(told, anew))) return [change];
-    const isInOtherRooms = told.some(({zone}) => zone) && !isBilledAlike(told, anew, roomOf);
-    return isInOtherRooms ? [{...change, isInOtherRooms}] : saved;
+    const isOther = isOtherBill || (isOtherWork && !isCorrectedToBill(storedLines(db, id), anew));
+    return isOther ? [change] : saved;
   });
 }
 
@@ -174,7 +169,6 @@ const isWork = ({kind}: ReportLine): boolean => kind === 'work';
 
 const sourceOf = ({source_id}: ReportLine) => source_id;
 const nameOf = ({name, unit}: ReportLine): string => [name, unit].join('\0');
-const roomOf = (line: ReportLine): string => [roomKey(line.zone), nameOf(line)].join('\0');
 
 /** Whether both bill as much of each work, told apart as `keyOf` does; a favour is none. */
 function isBilledAlike(
@@ -283,12 +277,7 @@ export function changeTexts(change: ReportChange): {title: string; note: string}
 }
 
 /** The two sides of the change, as they follow "в отчёте" and "по учёту". */
-export function changeSides({
-  inReport,
-  now,
-  isInOtherRooms,
-}: ReportChange): [inReport: string, now: string] {
-  if (isInOtherRooms) return ['одни зоны работ', 'другие'];
+export function changeSides({inReport, now}: ReportChange): [inReport: string, now: string] {
   return inReport === now
     ? ['одни работы', 'другие на ту же сумму']
     : [formatRub(inReport), formatRub(now)];

@@ -14,7 +14,7 @@ import {renderReportHtml} from '#/reports/documents/report-page';
 import {leaveOut} from '#/reports/editor/line-changes';
 import {startLines} from '#/reports/lines/draft-lines';
 import {storedForm} from '#/reports/lines/edited-lines';
-import {changedReports, changeSides} from '#/reports/lines/report-changes';
+import {changedReports} from '#/reports/lines/report-changes';
 import {createReport} from '#/reports/records/records';
 import {
   sendAndAccept,
@@ -172,7 +172,7 @@ async function openRooms(works: [note: string, qty: number][]) {
   const standing = () =>
     devices.map(device => ({
       rooms: billedModel(open(device).session())!.rows.map(({zone, qty}) => [zone, qty].join(' ')),
-      changes: changedReports(device.db, site).map(change => changeSides(change).join(' → ')),
+      changes: changedReports(device.db, site),
     }));
   return {
     ...{db, deps, desk, records, open},
@@ -189,15 +189,16 @@ async function openRooms(works: [note: string, qty: number][]) {
       later(60);
       desk.deps.at(deps.now());
     },
-    expectOnBoth: (rooms: string[], changes: string[] = []) =>
+    /** Both without waiting for a new version. */
+    expectOnBoth: (rooms: string[]) =>
       expect(standing()).toEqual([
-        {rooms, changes},
-        {rooms, changes},
+        {rooms, changes: []},
+        {rooms, changes: []},
       ]),
   };
 }
 
-test('a room that was wrong on a sent bill is named on both devices until a new version puts it right', async () => {
+test('a room that was wrong on a sent bill is put right on both devices', async () => {
   const {db, deps, desk, records, send, meet, expectOnBoth} = await openRooms([
     ['Прихожая', 10],
     ['Кухня', 4],
@@ -207,7 +208,7 @@ test('a room that was wrong on a sent bill is named on both devices until a new 
   expectOnBoth(['Прихожая 10', 'Кухня 4']);
   inRoom(db, records[0]!, 'Гостиная', deps);
   await meet();
-  expectOnBoth(['Гостиная 10', 'Кухня 4'], ['одни зоны работ → другие']);
+  expectOnBoth(['Гостиная 10', 'Кухня 4']);
   send(desk);
   await meet();
   expectOnBoth(['Гостиная 10', 'Кухня 4']);
@@ -250,7 +251,7 @@ test('a room that was taken off a bill stays off when both devices correct the n
   desk.deps.at('2026-04-05T11:00:00.000Z');
   inRoom(desk.db, records[0]!, 'Коридор', desk.deps);
   await meet();
-  expectOnBoth(['Коридор 20'], ['одни зоны работ → другие']);
+  expectOnBoth(['Коридор 20']);
 });
 
 test('what is changed on an open bill stays with its room while that is corrected', async () => {
