@@ -82,6 +82,9 @@ function asKnown<Place extends Site>(called: string, sites: readonly Place[]) {
 /** Without the full name that the answer has added. */
 export const asSaid = (called: string): string => called.replace(/ ?\(.*?\)/g, '');
 
+/** «На складе» is where something lies. */
+export const isForWarehouse = (said: Said): boolean => /на склад(?!е)/i.test(said ?? '');
+
 /**
  * Those that have most of the words; of several, those in work. «На Мичурина у Сергея» isn't his flat in Лесная, and «на
  * Лесной у Кирилла» no other customer's: who names both a place and a person means an object that has both, as far as

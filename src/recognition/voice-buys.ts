@@ -8,6 +8,7 @@ import {
   countsAs,
   dayFrom,
   formatDate,
+  isForWarehouse,
   isIsoDate,
   localNoon,
   normalizeName,
@@ -30,6 +31,8 @@ export interface VoiceBuyDraft {
   isListed?: boolean;
   /** The item of the list that it puts right: «не три, а пять». */
   corrects?: Pick<BuyRow, 'id' | 'qty' | 'unit'>;
+  /** Wanted for no object. */
+  isForWarehouse?: boolean;
   name: string;
   material_id: string | null;
   /** As typed; empty for none. */
@@ -74,7 +77,8 @@ export function voiceBuyDrafts(
     const meant = cardMeant(line.material_match, name, materials);
     const isSame = (item: BuyRow) =>
       meant ? item.material_id === meant.id : normalizeName(item.name) === normalizeName(name);
-    const his = listed.filter(item => item.who === line.who && item.object_id === objectId);
+    const place = isForWarehouse(line.site) ? null : objectId;
+    const his = listed.filter(item => item.who === line.who && item.object_id === place);
     const same = his.filter(isSame);
     const alike = meant ? his.filter(item => !item.material_id) : his;
     // «Автоматы» may stand there as «Автомат 16 А».
@@ -103,6 +107,7 @@ export function voiceBuyDrafts(
       key,
       include: name !== '' && !isListed,
       ...(isListed && {isListed}),
+      ...(isForWarehouse(line.site) && {isForWarehouse: true}),
       ...(old && {corrects: {id: old.id, qty: old.qty, unit: old.unit}}),
       name: old?.name ?? name,
       material_id: card?.id ?? null,
@@ -146,7 +151,7 @@ export function saveVoiceBuys(
       throw new DomainError(`Проверьте количество: «${item.name}»`);
     }
     const old = corrects && getBuyItem(tx, corrects.id);
-    const wanted = {...item, qty, object_id: objectId};
+    const wanted = {...item, qty, object_id: item.isForWarehouse ? null : objectId};
     if (old) updateBuyItem(tx, old.id, wanted, deps);
     else addBuyItem(tx, wanted, deps);
   }

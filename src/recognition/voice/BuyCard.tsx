@@ -28,7 +28,11 @@ export const BuyCard = memo(function BuyCard({line, hint, due, onChange}: BuyCar
     <Card>
       <Toggle
         label={name || 'Без названия'}
-        hint={inLine(line.isListed ? 'уже в списке' : was || hint, line.note)}
+        hint={inLine(
+          line.isForWarehouse && 'на склад',
+          line.isListed ? 'уже в списке' : was || hint,
+          line.note,
+        )}
         bold
         value={line.include}
         onChange={include => onChange(key, {include})}

@@ -6,6 +6,7 @@ import type {Said, Site} from '#/domain';
 import {
   asSaid,
   inPassing,
+  isForWarehouse,
   kopecksToInput,
   nameScore,
   OBJECT_STATUSES,
@@ -247,7 +248,7 @@ export function siteOfMoney(
     return siteOfPayment(db, sum, sum.site ?? inPassing(sum.words), here);
   }
   const spentOn = sum.site ?? spentInPassing(sum.words);
-  if (told === 'bought' && /на склад(?!е)/i.test(spentOn)) return null;
+  if (told === 'bought' && isForWarehouse(spentOn)) return null;
   // Who settles up on a finished one gives money back there.
   const sites = /верну/i.test(sum.words) ? payingSites(db, here) : listObjects(db);
   return siteMeant(spentOn, here, sites) ?? here;

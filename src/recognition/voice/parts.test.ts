@@ -17,6 +17,7 @@ import {workTypes} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {saveVoiceBuys} from '#/recognition/voice-buys';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {postDictation} from './booking';
@@ -339,6 +340,20 @@ test('what is wanted for who has two objects is for the one of which he tells', 
   const wish = {name: 'Коллектор', material_match: null, qty: 1, unit: 'шт', site: 'Палычу'};
   const told = days(books, books.dictate(NOW, works, [], {buys: [wish]}, cafe)());
   expect(told.map(({object, start}) => [object.id, start.buys.length])).toEqual([[cafe, 0], [flat, 1]]); // prettier-ignore
+});
+
+test('what is wanted for the warehouse is booked with the day, and for no object', () => {
+  const books = openToldDays();
+  const wish = {material_match: null, qty: 4, unit: 'шт', who: 'self'};
+  const buys = [
+    {...wish, name: 'Тройник', site: 'на склад'},
+    {...wish, name: 'Щит'},
+  ];
+  const [day, ...others] = days(books, books.dictate(NOW, [[books.socket, 1]], [], {buys})());
+  expect(others).toEqual([]);
+  saveVoiceBuys(books.db, day!.object.id, day!.start.buys, books.deps);
+  const wanted = listOpenBuy(books.db).map(({name, object_name}) => [name, object_name]);
+  expect(new Map(wanted as [string, string][])).toEqual(new Map([['Тройник', null], ['Щит', 'Дом']])); // prettier-ignore
 });
 
 test('what is wanted for an object that nobody knows waits with its work', () => {

@@ -4,6 +4,7 @@ import {
   asSaid,
   dayInWords,
   inPassing,
+  isForWarehouse,
   roomKey,
   roundQty,
   siteMeant,
@@ -152,7 +153,7 @@ function partsOf(
   // A wish has no day: it goes with whatever was done there.
   const [first] = sorted();
   for (const line of told.buys) {
-    const site = line.site ?? told.site;
+    const site = isForWarehouse(line.site) ? null : (line.site ?? told.site);
     const like = sitesLike(site, all);
     const ofSite = sorted().find(part => like.some(({id}) => id === part.object_id));
     (ofSite ?? (site ? null : first) ?? partOf({site})).buys.push(line);
