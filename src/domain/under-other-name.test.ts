@@ -22,3 +22,11 @@ test('glue in kilos may lie there in sacks, if none else does in kilos', () => {
   expect(found(sacks)).toContain('в закупке «Клей плиточный Ceresit» выберите «Клей плиточный»');
   expect(found(sacks, kilos)).toContain('«Клей плиточный белый» - один материал');
 });
+
+test('laminate in packs may lie there in square metres', () => {
+  const tarkett = card('Ламинат Tarkett дуб 2,005м2', 'м²');
+  const text = underOtherName([card('Ламинат', 'уп')], [tarkett]);
+  expect(text).toContain(
+    'в закупке «Ламинат Tarkett дуб 2,005м2» выберите «Ламинат» и пересчитайте',
+  );
+});

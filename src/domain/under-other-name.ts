@@ -20,7 +20,7 @@ export const PERHAPS_ENTERED = 'Если он уже внесён под дру�
 
 /** No books go over from packs to kilos or from coils to metres, but a purchase can be counted anew. */
 const isInPacks = (card: AuditedName, one: AuditedName): boolean =>
-  isMeasure(one.unit) && !isMeasure(card.unit);
+  isMeasure(one.unit) !== isMeasure(card.unit);
 
 /**
  * Where the stock may be that one of these lacks: on a card that seems to name the same material otherwise.
