@@ -127,6 +127,15 @@ test('a receipt makes the object on the way that it is the first to be for', asy
   expect((await booked(page)).paid).toEqual([[3500_00, 'Мира 8']]);
 });
 
+test('a purchase without a receipt is typed for the place that was chosen', async ({page}) => {
+  await openWithCable(page, {consent: false});
+  await button(page, 'Чек на склад').click();
+  await radio(page, 'Дом').click();
+  await button(page, 'Чека нет - ввести вручную').click();
+  await expect(page).toHaveURL(/purchase\/new/);
+  await expect(radio(page, 'Дом').filter({visible: true})).toBeChecked();
+});
+
 test('a drill whose receipt is photographed again is paid for once', async ({page, standIn}) => {
   await openWithCable(page);
   const items = [receiptItem({name: 'Дрель', qty: 1, price: 4900_00})];

@@ -123,8 +123,11 @@ export function ReceiptOverlay({
   }
   if (takesFile) tiles.push({icon: 'file-text', label: 'Файлом (PDF)', onPress: capture.pickPdf});
   if (takesOtherWays) {
-    const onPress = leaveFor('/voice', {mode: 'receipt'});
-    tiles.push({icon: 'mic', label: 'Чека нет - надиктовать', onPress});
+    const tell = leaveFor('/voice', {mode: 'receipt'});
+    tiles.push(
+      {icon: 'mic', label: 'Чека нет - надиктовать', onPress: tell},
+      {icon: 'pencil', label: 'Чека нет - ввести вручную', onPress: leaveFor('/purchase/new')},
+    );
   }
 
   return (
