@@ -26,7 +26,7 @@ import {historyOf} from '#/ledger/stock/writeoff-booking';
 import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, revertOutputUses, toolUses} from './output-tools';
-import type {Output, OutputInput, OutputMaterial} from './outputs';
+import type {Output, OutputInput, OutputLine, OutputMaterial} from './outputs';
 import {writeOutput} from './outputs';
 
 export interface OutputForEdit {
@@ -164,11 +164,7 @@ export function updateOutput(
   return db.transaction(tx => {
     // The new write-offs are known by their time for those that the old ones were.
     const deps = atOneMoment(clock);
-    const moved = attachOutputMove(tx, input.object_id, moves, deps);
-    const items = input.items.map(line => ({
-      ...line,
-      object_work_id: moved.get(line.object_work_id) ?? line.object_work_id,
-    }));
+    const items = movedLines(tx, input, moves, deps);
     const old = findRow(tx, outputs, outputId);
     if (!old) throw new DomainError(OUTPUT_GONE);
     const sameObject = old.object_id === input.object_id;
@@ -262,18 +258,22 @@ export function planOutputMove(
   });
 }
 
-/** The price line on the other object for each line that moves; missing ones are added there. */
-function attachOutputMove(
+/** With the price lines of the object for those that move there; missing ones are added to its list. */
+export function movedLines(
   tx: Database,
-  objectId: string,
+  {object_id, items}: Pick<OutputInput, 'object_id' | 'items'>,
   moves: readonly OutputMoveLine[],
   deps: ServiceDeps,
-): Map<string, string> {
-  return new Map(
+): OutputLine[] {
+  const moved = new Map(
     moves.map(line => [
       line.from_object_work_id,
       line.to_object_work_id ??
-        ensureObjectWork(tx, objectId, line.work_type_id, line.old_price, deps),
+        ensureObjectWork(tx, object_id, line.work_type_id, line.old_price, deps),
     ]),
   );
+  return items.map(line => ({
+    ...line,
+    object_work_id: moved.get(line.object_work_id) ?? line.object_work_id,
+  }));
 }
