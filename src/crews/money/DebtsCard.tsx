@@ -16,7 +16,7 @@ type DebtsCardProps = {
 };
 
 const NO_REPORT_TO_COME =
-  'Доступ к объекту закрыт - отчёта по этой работе не будет. Верните бригаде доступ, и она сможет его прислать.';
+  'Доступ к объекту закрыт - отчёта по этой работе не будет. Чтобы бригада его прислала, откройте ей объект в её карточке, а если доступ отозван, пригласите её заново.';
 
 export function DebtsCard({object, rows, payoutsOn, onPay}: DebtsCardProps) {
   const basis = rows.some(row => row.unbilled.length > 0)
