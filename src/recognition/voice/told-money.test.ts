@@ -171,7 +171,6 @@ test('a payment is looked for on the day that he names, and entered there', () =
 
 test.each<[string, string, Partial<ToldSum>, boolean]>([
   ['on the next day', '2026-03-11', {}, true],
-  ['days later, and corrected since', '2026-03-13', {sum: 25_000_00, was_sum: 20_000_00}, true],
   ['as another one that he has told of', '2026-03-13', {sum: 20_000_00}, false],
   ['months later', '2026-06-10', {}, false],
 ])('a payment that was put off is known where it was entered %s', (_, op_date, later, isKnown) => {
@@ -244,67 +243,6 @@ test.each<[string, Partial<ToldSum>, 'his' | 'fuel' | undefined]>([
   const [found] = toldMoney(db, answered({paid}), 'paid', at, {});
   expect([found!.entered, found!.corrects?.id]).toEqual([undefined, is && ids[is]]);
 });
-
-test.each<[string, Partial<ToldSum>, Partial<ToldSum>, boolean]>([
-  [
-    'by its sum',
-    {},
-    {words: 'Оля не десять дала, а восемь', sum: 8000_00, was_sum: 10_000_00},
-    true,
-  ],
-  [
-    'by its sum and day',
-    {},
-    {words: 'вчера не десять, а восемь', sum: 8000_00, was_sum: 10_000_00, day: DAY},
-    true,
-  ],
-  [
-    'by who has paid',
-    {},
-    {words: 'десять Саша дал, а не Оля', sum: 10_000_00, payer: 'Саша'},
-    true,
-  ],
-  [
-    'as an expense',
-    {words: 'бензин', is_expense: true},
-    {words: 'бензин не десять, а восемь', sum: 8000_00, was_sum: 10_000_00, is_expense: true},
-    true,
-  ],
-  [
-    'of another day',
-    {},
-    {words: 'не десять, а восемь', sum: 8000_00, was_sum: 10_000_00, day: '2026-03-11'},
-    false,
-  ],
-  [
-    'of another customer',
-    {},
-    {words: 'Саша не десять дал, а восемь', sum: 8000_00, was_sum: 10_000_00},
-    false,
-  ],
-  ['of another sum', {}, {words: 'не девять, а восемь', sum: 8000_00, was_sum: 9000_00}, false],
-  ['by nothing', {}, {words: 'Оля ещё десять дала', sum: 10_000_00}, false],
-])(
-  'a payment that was corrected %s is known by what was entered from that: %j, %j, %s',
-  (_, first, later, isKnown) => {
-    const {db, deps, object} = openBooks();
-    const [olya, sasha] = ['Оля', 'Саша'].map(customer_name => object('', {customer_name}));
-    const next = {created_at: '2026-03-11T17:00:00.000Z'};
-    deps.at(next.created_at);
-    const context = {kind: 'voice_output', object_id: olya!, ctx: {}} as const;
-    addReadJob(db, next, context, answered({paid: [later]}), deps);
-    const {words = '', sum, day, is_expense} = later;
-    const op_date = day ?? '2026-03-11';
-    const object_id = words.includes('Саша') ? sasha : olya;
-    const way = is_expense
-      ? ({kind: 'out', category: 'fuel'} as const)
-      : ({kind: 'in', category: 'customer_payment'} as const);
-    const id = createCashOp(db, {...way, object_id, amount: sum!, op_date, note: words}, deps);
-    const paid = [{words: 'Оля десять дала', sum: 10_000_00, ...first}];
-    const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: olya!}, {});
-    expect(told!.entered?.id).toBe(isKnown ? id : undefined);
-  },
-);
 
 test('a purchase is known by its sum or that of one material, without a sum by its day', () => {
   const {db, material, buy} = openBooks();
@@ -414,24 +352,6 @@ test('another customer’s payment of that sum is none that he corrects', () => 
   expect(like({words: 'Саша перевёл за дачу', payer: 'Саша', site: 'за дачу'})).toBe(his);
   expect(like({words: 'перевёл не Саша, а Кирилл', payer: 'Кирилл'})).not.toBe(hers);
 });
-
-test.each([
-  ['не Арина дала, а Света', 37_000_00, true],
-  ['тридцать семь тысяч не Арина дала, а Света', 37_456_00, true],
-  ['тридцать семь тысяч не Арина дала, а Света', 38_000_00, false],
-  ['Света дала', 37_000_00, false],
-])(
-  'a payment that stands on another customer’s object is put right where «%s», for %i: %s',
-  (words, amount, is) => {
-    const {db, deps, object} = openBooks();
-    const [arina, sveta] = ['Арина', 'Света'].map(customer_name => object('', {customer_name}));
-    const payment = {kind: 'in', category: 'customer_payment', op_date: DAY} as const;
-    const id = createCashOp(db, {...payment, amount, object_id: arina}, deps);
-    const paid = [{words, sum: 37_000_00, payer: 'Света'}];
-    const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: sveta!}, {});
-    expect(told!.corrects?.id).toBe(is ? id : undefined);
-  },
-);
 
 test.each<[string, number | null, boolean]>([
   ['купила клей и силикон', null, true],

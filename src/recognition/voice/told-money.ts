@@ -298,21 +298,6 @@ export function toldMoney(
     const site = sites.find(({id}) => id === object_id);
     return !isKnown || !site?.customer_name || speaksOf(inPassing(`${words} ${payer}`), site);
   };
-  // «Не Арина дала, а Света»: just that stands on the object of the other one.
-  const isDenied = ({words}: ToldSum, id?: string | null) =>
-    /(?:^|\s)не\s/i.test(words) &&
-    sites.some(site => site.id === id && speaksOf(inPassing(words), site));
-  // Of two tellings that wait, the one that puts the other right may be entered first.
-  const asPutRight = (one: ToldSum): ToldSum[] => {
-    const site = siteOfMoney(db, told, one, {id: objectId});
-    return paidSince(db, day).flatMap(({sum = null, was_sum, payer, ...later}) => {
-      const isOther = isDenied(later, site?.id);
-      const wrong = was_sum ?? (isOther ? sum : null);
-      const isMeant = later.words !== one.words && (!later.day || daysOf(one).includes(later.day));
-      if (!isMeant || !wrong || !isAboutSum(one.sum ?? 0, wrong)) return [];
-      return {...one, sum, day: toldDay(one, day), ...(isOther && {payer})};
-    });
-  };
   return said.flatMap(({sum = null, was_sum: wrong = null, ...rest}, index) => {
     // «Не двадцать за семь восемьсот, а тридцать за одиннадцать семьсот»: the line is corrected, with its sum.
     const was_sum = rest.items?.some(line => line.was_qty) ? null : wrong;
@@ -333,12 +318,7 @@ export function toldMoney(
     if (isDone || (rest.before && sum === 0)) return [];
     // Once he has looked at the payments, he has put them right or knows better.
     if (sum !== null && sum < 0) return since ? [] : {...rest, sum, key};
-    const same = isOfOld ? undefined : find({...rest, sum}, crew);
-    const putRight = told === 'paid' && !same?.isSure ? asPutRight({...rest, sum}) : [];
-    const before =
-      putRight
-        .map(one => find(one, crew, true))
-        .find(one => one?.isSure && isOfDay(rest, one.found)) ?? same;
+    const before = isOfOld ? undefined : find({...rest, sum}, crew);
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
     const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;
     const isKnown = before?.isSure && !isWrong && isOfDay(rest, before.found);
@@ -347,9 +327,8 @@ export function toldMoney(
     const isPart = entered?.purchase_id && sum && aboutSum(sum)[1] < entered.amount;
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
     const like = sum === null || entered ? undefined : before?.found;
-    const moved = told === 'paid' && isDenied(rest, like?.object_id) ? like : undefined;
     const corrects =
-      !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : moved;
+      !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
     const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);
     const waiting = isNew
       ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest), {id: objectId})

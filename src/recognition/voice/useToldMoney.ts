@@ -120,8 +120,7 @@ export function useToldMoney(
     const typed = crew
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
-    const right = corrects === like ? {objectId} : {amount};
-    const toForm = corrects ? {editId: corrects.id, ...right, note: words} : typed;
+    const toForm = corrects ? {editId: corrects.id, amount, note: words} : typed;
     const params = pathname === '/object/[id]' ? {id: objectId} : toForm;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
