@@ -1,15 +1,7 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {
-  dayInWords,
-  formatDate,
-  formatPeriod,
-  formatRub,
-  kopecksToInput,
-  localDay,
-  refundId,
-} from '#/domain';
+import {dayInWords, formatDate, formatRub, kopecksToInput, localDay, refundId} from '#/domain';
 import {FIND_PURCHASE} from '#/entry/purchase/ReturnedGoods';
 import {billOfRest} from '#/ledger/bills/billing';
 import {crewPaidBy} from '#/ledger/crews/crew-named';
@@ -19,14 +11,8 @@ import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
 import {isDailyExpense} from '#/ledger/money/daily-expense';
-import {
-  forgivenBill,
-  owedInstead,
-  refundsAmong,
-  returnToCustomer,
-  wentOut,
-} from '#/ledger/money/refunds';
 import {namedExpense} from '#/ledger/money/named-expense';
+import {owedInstead, refundsAmong, returnToCustomer, wentOut} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/paid-before';
 import {loweredBy} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
@@ -133,23 +119,6 @@ export function useBookCash(): (input: CashInput) => void {
             onPress: () => enter({...input, kind: 'out', category: spentOn, report_id: null}),
           },
           {text: 'Нет, оплата заказчика'},
-        );
-
-      const forgiven =
-        category === 'customer_payment' && object_id && forgivenBill(db, object_id, amount);
-      if (forgiven)
-        return ask(
-          'Это скидка из отчёта?',
-          `На столько же снижен отчёт за ${formatPeriod(forgiven)}. Если заказчик заплатил и это, сначала уберите скидку там: иначе это будет аванс в счёт следующего отчёта.`,
-          {
-            text: 'Открыть отчёт',
-            onPress: () =>
-              router.push({
-                pathname: '/report/[objectId]/[id]',
-                params: {objectId: forgiven.objectId, id: forgiven.id},
-              }),
-          },
-          {text: 'Это аванс'},
         );
 
       const crew = crewPaidBy(db, input);

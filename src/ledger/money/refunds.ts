@@ -5,7 +5,6 @@ import {findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, objects, outputs} from '#/db/schema/ledger';
-import {reportLines} from '#/db/schema/records';
 import type {BilledObjectFinance, Money} from '#/domain';
 import {
   dueTotal,
@@ -24,7 +23,6 @@ import {
   sentTotal,
   wholeDue,
 } from '#/domain';
-import type {CountedReport} from '#/ledger/bills/billing';
 import {billedReportsByObject, openBills, readReportsInForce} from '#/ledger/bills/billing';
 import {addedByBills, unbilledMaterial} from '#/ledger/bills/material-lines';
 import {workAtRoomPrices} from '#/ledger/bills/room-prices';
@@ -212,25 +210,6 @@ export function owedInstead(
   // «Отдали тридцать» is said of thousands, and may be entered so.
   const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;
   return isSlip ? asked : null;
-}
-
-/** The bill of which the customer was forgiven just that much, unless he owes as much besides, be it for work without one. */
-export function forgivenBill(db: Database, objectId: string, amount: Money): CountedReport | null {
-  const bills = readReportsInForce(db, [objectId]);
-  const {report_id, kind, price_billed, deleted_at} = reportLines;
-  const isOfBill = isOneOf(
-    report_id,
-    bills.map(({id}) => id),
-  );
-  const isForgiven = and(
-    isOfBill,
-    eq(kind, 'extra'),
-    eq(price_billed, -amount),
-    isNull(deleted_at),
-  );
-  const [line] = db.select({report_id}).from(reportLines).where(isForgiven).limit(1).all();
-  const isOwed = owedOn(db, objectId) >= amount;
-  return (!isOwed && bills.find(({id}) => id === line?.report_id)) || null;
 }
 
 /** The recorded expenses that look like it. */

@@ -2,7 +2,6 @@ import {describe, expect, it, test} from 'vitest';
 import {extraLine} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {createCashOp} from '#/ledger/money/cash';
-import {forgivenBill} from '#/ledger/money/refunds';
 import type {Report} from '#/reports/records/records';
 import {getReportHead, isCopy, saveReport, saveSentEdits} from '#/reports/records/records';
 import {openBilledBooks} from '../../../tests/books/billed-books';
@@ -51,19 +50,6 @@ describe('sending', () => {
     deps.at('2026-04-06T09:00:00.000Z');
     sendReport(db, id, {...pdf, period: APRIL, lines: []}, deps);
     expect(getReportHead(db, id)).toMatchObject({...sent, sent_at: deps.now(), total_billed: 0});
-  });
-
-  it('is known by what was forgiven of it, if that is paid after all', () => {
-    const {db, deps, site, report, payment, work} = open();
-    const id = report();
-    const forgiven = extraLine('Скидка', 'усл', 1, -200_00);
-    sendReport(db, id, {...pdf, lines: [...lines, forgiven]}, deps);
-    expect(forgivenBill(db, site, 200_00)).toBeNull();
-    payment(site, 800_00);
-    expect(forgivenBill(db, site, 200_00)?.id).toBe(id);
-    expect(forgivenBill(db, site, 300_00)).toBeNull();
-    work(site, '2026-04-02', 500_00);
-    expect(forgivenBill(db, site, 200_00)).toBeNull();
   });
 
   it.each(['sent', 'saved and sent'])(
