@@ -7,7 +7,7 @@ import {storageOrder} from '#/db/storage-order';
 import type {Period, ReportModel, ReportRow} from '#/domain';
 import {aggregateReportRows, buildReportModel, customerZone, zoneTitles} from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
-import {reportWords} from './sent-words';
+import {reportParties} from './sent-words';
 
 const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
   and(
@@ -90,18 +90,17 @@ export function daysOfPhotos(db: Database, uris: readonly string[]): string[] {
     .map(({day}) => day);
 }
 
-/** Everything a customer report of these days shows, as the books have it; a sent one in its own words. */
+/** Everything a customer report of these days shows, as the books have it. */
 export function getReportModel(
   db: Database,
   objectId: string,
   period: Period,
   generatedAt: string,
   intro: string | null = null,
-  {zones, reportId}: {zones?: boolean; reportId?: string} = {},
+  {zones}: {zones?: boolean} = {},
 ): ReportModel {
-  const {materials, ...parties} = reportWords(db, objectId, reportId);
   return buildReportModel({
-    ...parties,
+    ...reportParties(db, objectId),
     period,
     lines: workOfPeriod(db, objectId, period),
     photos: photosOfPeriod(db, objectId, period),
@@ -109,7 +108,7 @@ export function getReportModel(
     generatedAt,
     customerMaterials: periodWriteoffs(db, objectId, period)
       .filter(({customer_qty}) => customer_qty > 0)
-      .map(({source_id, customer_qty: qty}) => ({...materials[source_id]!, qty})),
+      .map(({name, unit, customer_qty: qty}) => ({name, unit, qty})),
     zones,
   });
 }

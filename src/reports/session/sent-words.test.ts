@@ -83,22 +83,12 @@ const CHANGES: [string, (bill: Bill) => void][] = [
   ['a work is renamed', ({db, deps, socket}) => renameWorkType(db, socket, 'Точка', deps)],
   ['a material is renamed', bill => card(bill, bill.clip, {name: 'Держатель'})],
   ['a material is counted in packs', bill => card(bill, bill.clips, {unit: 'уп'})],
-  ["the customer's material is renamed", bill => card(bill, bill.tile, {name: 'Керамогранит'})],
   [
     'two works are joined',
     ({db, deps, socket, outlet}) => mergeWorkTypes(db, socket, outlet, deps),
   ],
   ['two materials are joined', ({db, deps, clip, clips}) => mergeMaterials(db, clip, clips, deps)],
   ['a room is spelled otherwise', ({db, deps, kitchen}) => inRoom(db, kitchen, 'кухня.', deps)],
-  [
-    'the object and its customer are renamed',
-    ({db, deps, site}) =>
-      updateObject(db, site, {...ADDRESS, name: 'Дача', customer_name: 'Олег Петрович'}, deps),
-  ],
-  [
-    'the contractor calls himself otherwise',
-    ({db, deps}) => setSetting(db, 'profile_name', 'ИП Иванов', deps),
-  ],
 ];
 
 test.each(CHANGES)('a sent bill reads as it went out when %s, and a draft follows', (_, change) => {

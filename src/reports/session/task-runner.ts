@@ -129,7 +129,7 @@ export function openReportDesk(
     };
     read = {rows: writtenRows(db), at: deps.now()};
     try {
-      const model = getReportModel(db, objectId, period, deps.now(), null, {zones, reportId: id});
+      const model = getReportModel(db, objectId, period, deps.now(), null, {zones});
       return {
         type: 'built',
         basis,
