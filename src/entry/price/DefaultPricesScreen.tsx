@@ -9,7 +9,7 @@ import {addWorkType, applyPriceChanges} from '#/ledger/prices/default-prices';
 import {askNewWork, checkNewWork} from '#/ledger/prices/new-work';
 import {liveNorms} from '#/ledger/prices/norms';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
-import {listWorkTypes, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
+import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {
   deleteWorkType,
@@ -33,6 +33,7 @@ import {AddPresetCard} from './AddPresetCard';
 import type {EditorLine} from './price-lines';
 import {PriceDocuments} from './PriceDocuments';
 import {PriceEditor} from './PriceEditor';
+import {renameWork} from './rename-work';
 import {UnitSheet} from './UnitSheet';
 
 /** The prices that new objects begin with. */
@@ -125,7 +126,7 @@ export function DefaultPricesScreen() {
             lines={works.map(({id, name, unit, default_price: price}) => ({id, name, unit, price}))}
             onSave={setPrice}
             doubtOf={priceDoubt}
-            onRename={(id, name) => attempt(() => renameWorkType(db, id, name, seedDeps))}
+            onRename={(id, name) => renameWork(db, id, name, attempt, seedDeps)}
             renameHint="Название общее: поменяется во всех объектах и прошлых выработках. Отправленные отчёты останутся как были."
             onRemove={askToRemove}
             onRefresh={refresh}

@@ -106,9 +106,7 @@ export function renameWorkType(
   const name = newName.trim().replace(/\s+/g, ' ');
   if (!name) throw new DomainError('Укажите название работы');
   if (mirrorsOwnersWork(db, workTypeId)) throw new DomainError(OWNER_PRICES);
-  const namesake = listWorkTypes(db).find(
-    other => other.id !== workTypeId && workNameKey(other.name) === workNameKey(name),
-  );
+  const namesake = namesakeOf(db, workTypeId, name);
   if (namesake) throw new DomainError(`Работа «${namesake.name}» уже есть в прайсе`);
   const deps = atOneMoment(clock);
   db.transaction(tx => {
@@ -117,6 +115,18 @@ export function renameWorkType(
     identifyLines(tx, 'work', work, deps);
     changeRow(tx, workTypes, workTypeId, {name, updated_at: deps.now()});
   });
+}
+
+const namesakeOf = (db: Database, workTypeId: string, name: string) =>
+  listWorkTypes(db).find(
+    other => other.id !== workTypeId && workNameKey(other.name) === workNameKey(name),
+  );
+
+/** Whether the work can go over to the one that has this name already. */
+export function joinedByName(db: Database, workTypeId: string, name: string) {
+  const [drop, keep] = [findRow(db, workTypes, workTypeId), namesakeOf(db, workTypeId, name)];
+  if (!keep || keep.unit !== drop?.unit) return null;
+  return [keep, drop].some(({id}) => mirrorsOwnersWork(db, id)) ? null : {keep, drop};
 }
 
 function mirrorsOwnersWork(db: Database, workTypeId: string): boolean {
