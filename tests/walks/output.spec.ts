@@ -119,13 +119,6 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await button(page, 'Вернуть удалённое').click();
   await expect(record('10')).toBeVisible();
   expect(await books(page)).toHaveLength(3);
-
-  await record('10').click();
-  await button(page, 'Повторить сегодня').click();
-  await page.getByRole('radio', {name: 'Дом'}).click();
-  await expect(volume(page)).toHaveValue('10');
-  await button(page, 'Провести выработку').click();
-  await expect(record('10')).toHaveCount(2);
 });
 
 test('the rooms of earlier work on the object are offered, narrowed by what is typed', async ({

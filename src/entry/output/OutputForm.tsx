@@ -9,7 +9,7 @@ import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {recordWarning} from '#/entry/record/record-warning';
-import {getObject, listObjects} from '#/ledger/objects/objects';
+import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
@@ -78,17 +78,12 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     [db, change],
   );
 
-  const {items, refused} = works;
   const choose = useCallback(
     (id: string) => {
-      if (mode === 'new') {
-        return change(old => chooseObject(old, id, readManualDraft(db, id), opened));
-      }
-      const site = getObject(db, id);
-      if (!site || !attempt(() => requireVolumes(refused))) return;
-      change(old => movedOutput(old, site, planOutputMove(db, items, id)));
+      const draft = mode === 'new' ? readManualDraft(db, id) : null;
+      change(old => chooseObject(old, id, draft, opened));
     },
-    [db, mode, opened, change, items, refused],
+    [db, mode, opened, change],
   );
   const makeObject = useNewObject(choose);
 

@@ -61,7 +61,7 @@ export function OutputHead(props: OutputHeadProps) {
       {isEdit && !isFixed && objects.every(({id}) => id === objectId) && (
         <Muted>Других объектов в работе нет. Завершённый сначала верните в работу.</Muted>
       )}
-      {isEdit && move && <Muted>{move.note}</Muted>}
+      {move && <Muted>{move.note}</Muted>}
       {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
       <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
       <ZoneField objectId={objectId} value={entry.note} onChange={note => onChange({note})} />

@@ -21,7 +21,7 @@ import {
 import type {PickedWorks, Volumes} from './output-works';
 
 const TODAY = '2026-03-10';
-const NEW = {day: TODAY};
+const NEW = {mode: 'new', day: TODAY} as const;
 const DRAFT: ManualOutputDraft = {
   date: '2026-03-08',
   note: '2-й этаж',

@@ -43,7 +43,7 @@ export interface OutputState {
   list: WorkList;
 }
 
-/** A recorded output on its way to another object, or its copy. */
+/** An edited output on its way to another object. */
 interface OutputMove {
   plan: readonly OutputMoveLine[];
   /** The price lines that its works stand under by now. */
@@ -114,19 +114,20 @@ export function copiedOutput(saved: OutputForEdit, today: string): OutputState {
 
 /**
  * Everything of one object gives way to everything of the other at once: the draft follows each
- * state, and none may hold volumes of the one under the other.
+ * state, and none may hold volumes of the one under the other. A copy has no draft to go on with.
  */
 export function chooseObject(
   state: OutputState,
   objectId: string,
   draft: ManualOutputDraft | null,
-  {day}: Pick<OpenedOutput, 'day'>,
+  {mode, day}: Pick<OpenedOutput, 'mode' | 'day'>,
 ): OutputState {
   if (objectId === state.objectId) return state;
+  const isCopy = mode === 'copy';
   // The day of a draft stays with it.
   const date = state.draftSavedAt === null ? state.entry.date : formatDate(day);
   const {note, photos, newWork} = state.entry;
-  const stays = state.objectId === null;
+  const stays = isCopy || state.objectId === null;
   const chosen = {
     ...state,
     objectId,

@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {MATERIAL_MISSING} from '#/ledger/buying/purchases';
 import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
-import {movedLines, updateOutput} from '#/ledger/output/output-edits';
+import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, requireVolumes} from '#/ledger/output/outputs';
 import {asKnownRoom} from '#/ledger/output/same-room';
@@ -47,8 +47,7 @@ export function postOutput(
     if (mode === 'new') takeDraft(tx, state, deps);
     if (!edited) {
       const note = asKnownRoom(tx, input.object_id, input.note);
-      const lines = movedLines(tx, input, state.move?.plan ?? [], deps);
-      return createOutput(tx, {...input, note, items: lines}, deps);
+      return createOutput(tx, {...input, note}, deps);
     }
     updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
   });

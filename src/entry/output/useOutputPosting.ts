@@ -63,11 +63,8 @@ export function useOutputPosting(
     const entered = outputInput(state, works.lines, writeoffs.lines, null);
     const typedAt = typedFromMemory(entered.work_date, seedDeps.now());
     const said_at = jobId ? getJob(db, jobId)?.created_at : typedAt;
-    // Who repeats the work of another day or object knows that it is there.
-    const isOfOther =
-      saved &&
-      (saved.output.work_date !== entered.work_date ||
-        saved.output.object_id !== entered.object_id);
+    // Who repeats the work of another day knows that it is there.
+    const isOfOther = saved && saved.output.work_date !== entered.work_date;
     const left_out = isOfOther ? [saved.output.id] : [];
     askToBook({
       day: parseRuDate(entry.date),

@@ -32,11 +32,10 @@ test.each<[string, boolean, boolean, RegExp]>([
   const place = (isCrews: boolean) => (isCrews ? crewObject() : object('Квартира'));
   const [school, flat, door] = [place(isThereCrews), place(isHereCrews), workType('Дверь')];
   const [there, here] = [priced(school, 450_00, door), priced(flat, 500_00, door)];
-  const id = work(school, there, {note: 'Спальня'});
+  work(school, there, {note: 'Спальня'});
   const items = [{object_work_id: here, qty: 1}];
   const entered = {object_id: flat, work_date: '2026-03-10', note: 'Спальня', items};
   expect(onOtherObject(db, entered)?.advice).toMatch(advice);
-  expect(onOtherObject(db, {...entered, left_out: [id]})).toBeNull();
 });
 
 test('as much on two objects that were told in one breath is no slip', () => {

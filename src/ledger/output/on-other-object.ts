@@ -28,8 +28,7 @@ export function onOtherObject(
     note,
     items,
     said_at,
-    left_out = [],
-  }: Pick<NewWork, 'object_id' | 'work_date' | 'note' | 'items' | 'said_at' | 'left_out'>,
+  }: Pick<NewWork, 'object_id' | 'work_date' | 'note' | 'items' | 'said_at'>,
 ): {id: string; text: string; advice: string} | null {
   if (items.length === 0 || (items.length === 1 && !roomKey(note))) return null;
   const {object_id: place, deleted_at} = outputs;
@@ -38,9 +37,7 @@ export function onOtherObject(
     .from(outputs)
     .where(and(eq(outputs.work_date, work_date), ne(place, object_id), isNull(deleted_at)))
     .all()
-    .filter(
-      ({id, note: room}) => !left_out.includes(id) && !crewInNote(room) && !isOtherRoom(room, note),
-    );
+    .filter(other => !crewInNote(other.note) && !isOtherRoom(other.note, note));
   const jobs = jobsAnswered(db, ofDay);
   const isToldBeside = ({llm_raw}: (typeof ofDay)[number]) =>
     jobs.get(llm_raw)?.some(({created_at}) => created_at === said_at) ?? false;

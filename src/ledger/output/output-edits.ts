@@ -26,7 +26,7 @@ import {historyOf} from '#/ledger/stock/writeoff-booking';
 import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, revertOutputUses, toolUses} from './output-tools';
-import type {Output, OutputInput, OutputLine, OutputMaterial} from './outputs';
+import type {Output, OutputInput, OutputMaterial} from './outputs';
 import {writeOutput} from './outputs';
 
 export interface OutputForEdit {
@@ -164,7 +164,11 @@ export function updateOutput(
   return db.transaction(tx => {
     // The new write-offs are known by their time for those that the old ones were.
     const deps = atOneMoment(clock);
-    const items = movedLines(tx, input, moves, deps);
+    const moved = attachOutputMove(tx, input.object_id, moves, deps);
+    const items = input.items.map(line => ({
+      ...line,
+      object_work_id: moved.get(line.object_work_id) ?? line.object_work_id,
+    }));
     const old = findRow(tx, outputs, outputId);
     if (!old) throw new DomainError(OUTPUT_GONE);
     const sameObject = old.object_id === input.object_id;
@@ -258,22 +262,18 @@ export function planOutputMove(
   });
 }
 
-/** With the price lines of the object for those that move there; missing ones are added to its list. */
-export function movedLines(
+/** The price line on the other object for each line that moves; missing ones are added there. */
+function attachOutputMove(
   tx: Database,
-  {object_id, items}: Pick<OutputInput, 'object_id' | 'items'>,
+  objectId: string,
   moves: readonly OutputMoveLine[],
   deps: ServiceDeps,
-): OutputLine[] {
-  const moved = new Map(
+): Map<string, string> {
+  return new Map(
     moves.map(line => [
       line.from_object_work_id,
       line.to_object_work_id ??
-        ensureObjectWork(tx, object_id, line.work_type_id, line.old_price, deps),
+        ensureObjectWork(tx, objectId, line.work_type_id, line.old_price, deps),
     ]),
   );
-  return items.map(line => ({
-    ...line,
-    object_work_id: moved.get(line.object_work_id) ?? line.object_work_id,
-  }));
 }
