@@ -26,8 +26,6 @@ export interface AuditData {
   purchases: AuditPurchase[];
   /** Of which there is far more than was ever bought at once. */
   unlikelyAmounts: {id: string; object_id: string | null; material_id: string; text: string}[];
-  /** Of which there is far more than was ever done at once. */
-  unlikelyVolumes: {id: string; object_id: string; text: string}[];
   /** Own objects that another device has created, too; by the later one and its day. */
   objectTwins: {id: string; name: string; date: string}[];
   /** Those whose material was never written off. */
@@ -156,7 +154,6 @@ export interface AuditFinding {
     | 'receipt_sum_mismatch'
     | 'purchase_price_outlier'
     | 'purchase_qty_outlier'
-    | 'output_qty_outlier'
     | 'output_without_writeoff'
     | 'writeoff_without_output'
     | 'object_price_below_default'

@@ -13,7 +13,6 @@ function audit(data: Partial<AuditData>) {
     acceptedPrices: new Map(),
     purchases: [],
     unlikelyAmounts: [],
-    unlikelyVolumes: [],
     outputs: [],
     manualWriteoffs: [],
     objects: [],

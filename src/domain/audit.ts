@@ -23,7 +23,6 @@ export function runAudit(data: AuditData): AuditFinding[] {
     ...negativeStock(data),
     ...purchaseErrors(data),
     ...data.unlikelyAmounts.map(unlikelyAmount),
-    ...data.unlikelyVolumes.map(unlikelyVolume),
     ...outputsWithoutWriteoff(data.outputs),
     ...writeoffsWithoutOutput(data.manualWriteoffs),
     ...lowObjectPrices(data.objectPrices),
@@ -54,17 +53,6 @@ function objectTwin({id, name, date}: AuditData['objectTwins'][number]): AuditFi
     title: `Похоже, объект «${name}» заведён дважды`,
     detail: `Второй - от ${formatDate(date)}. Завели с двух устройств? Дайте второму другое название, в каждой его записи выберите первый, материал переместите, а пустой удалите.`,
     target: {screen: 'object', id},
-  };
-}
-
-function unlikelyVolume({id, object_id, text}: AuditData['unlikelyVolumes'][number]): AuditFinding {
-  return {
-    id: `volume:${id}`,
-    kind: 'output_qty_outlier',
-    severity: 'info',
-    title: 'Сделано намного больше обычного',
-    detail: `${text} Лишняя цифра в объёме? Исправьте выработку.`,
-    target: {screen: 'output', id, object_id},
   };
 }
 

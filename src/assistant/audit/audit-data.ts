@@ -36,7 +36,6 @@ import {customerAccounts, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
 import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
 import {wronglyLacking} from '#/ledger/money/returned-goods';
-import {unlikelyVolumes} from '#/ledger/output/unlikely-volumes';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {
@@ -76,7 +75,6 @@ const READERS: Readers = {
   zeroCost: zeroCostWriteoffs,
   acceptedPrices,
   unlikelyAmounts,
-  unlikelyVolumes,
   refunds: (db, objects) =>
     recordedRefunds(db)
       .map(({id, op_date: date, object_id, amount}) => ({id, date, object_id, amount}))

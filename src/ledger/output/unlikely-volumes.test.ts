@@ -1,6 +1,4 @@
 import {expect, test} from 'vitest';
-import {auditFindings} from '#/assistant/audit/audit-data';
-import {createCashOp} from '#/ledger/money/cash';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {openBooks} from '../../../tests/books/books';
 import {createOutput} from './outputs';
@@ -85,38 +83,4 @@ test.each<[string, days: number[], note: string | null, entered: number, isAsked
   expect(doubts.map(text => text.replaceAll(/\s/g, ' '))).toEqual(
     isAsked ? ['«Штукатурка»: 300 м² на 150 000 ₽, а больше 15 000 ₽ за раз ещё не выходило.'] : [],
   );
-});
-
-test.each<[string, volumes: number[], found: number | null, paid?: number, works?: number]>([
-  ['a digit too many in its first record', [140, 8, 6, 10], 0],
-  ['a digit too many in its second', [8, 140, 6, 10], 1],
-  ['a long day', [40, 12, 6, 10], null],
-  ['too little work to know', [140, 8, 6], null],
-  ['what was asked about as it was entered', [8, 6, 10, 140, 7], null],
-  ['what the customer has paid for', [140, 8, 6, 10], null, 50_000_00],
-  ['a month entered at once', [140, 8, 6, 10], null, 0, 2],
-  ['one price for all', [1, 0.1, 0.2, 0.1], null],
-])('names the volume that nobody could doubt yet: %s', (_, volumes, found, paid = 0, works = 1) => {
-  const {db, deps, object} = openBooks();
-  const object_id = object();
-  const lines = ['Установка автомата', 'Розетка'].slice(0, works).map(name => ({
-    object_work_id: addObjectWork(db, object_id, {name, unit: 'шт', price: 350_00}, deps),
-  }));
-  const ids = volumes.map((qty, at) => {
-    deps.at(`2026-03-0${at + 1}T18:00:00.000Z`);
-    const items = lines.map(line => ({...line, qty}));
-    return createOutput(
-      db,
-      {object_id, work_date: `2026-03-0${at + 1}`, writeoffs: [], items},
-      deps,
-    );
-  });
-  if (paid > 0) {
-    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-09'} as const;
-    createCashOp(db, {...payment, object_id, amount: paid}, deps);
-  }
-  const targets = auditFindings(db).flatMap(({kind, target}) =>
-    kind === 'output_qty_outlier' ? target : [],
-  );
-  expect(targets).toEqual(found === null ? [] : [{screen: 'output', id: ids[found], object_id}]);
 });
