@@ -5,7 +5,6 @@ import {materials, materialStock, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {
   alikeMaterials,
-  dayFrom,
   dayInWords,
   isAboutSame,
   localDay,
@@ -43,7 +42,7 @@ const sumByHand = (lines: ReturnType<typeof allByHand>) =>
   summedQty(lines.filter(line => !line.from_report).map(line => [line.material_id, line.qty]));
 
 /** Without a work, from the draft of a bill, too. */
-export const writeoffsByHand = (db: Database, objectId: string, day: string) =>
+const writeoffsByHand = (db: Database, objectId: string, day: string) =>
   allByHand(db, objectId).filter(line => writeoffDay(line) === day);
 
 /** How much of a material was written off by hand for the day and later ones. */
@@ -213,25 +212,4 @@ function cameThere(db: Database, objectId: string, materialId: string): string {
   const {object_id, material_id, created_at} = materialStock;
   const isThere = and(eq(object_id, objectId), eq(material_id, materialId));
   return db.select({created_at}).from(materialStock).where(isThere).get()?.created_at ?? '';
-}
-
-/**
- * Names what was written off by hand in the very quantity for the day before: a day may be told again on the next
- * morning. Who uses as much every day isn't asked.
- */
-export function spentDayBefore(
-  db: Database,
-  objectId: string,
-  day: string,
-  cards: ReadonlyMap<string, Card>,
-  lines: readonly WriteoffLine[],
-): WriteoffIssue[] {
-  const before = dayFrom(day, -1);
-  const [last, earlier] = [before, dayFrom(day, -2)].map(date => spentByHand(db, objectId, date));
-  return [...qtyByMaterial(lines)].flatMap(([id, qty]) => {
-    if (last!.get(id) !== qty || earlier!.get(id) === qty) return [];
-    const {name, unit} = cards.get(id)!;
-    const text = `«${name}»: ${qtyWithUnit(qty, unit)} уже списано вручную за ${dayInWords(before)}. Не спишите второй раз.`;
-    return {material_id: id, text};
-  });
 }

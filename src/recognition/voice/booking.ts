@@ -28,7 +28,6 @@ import {
   beyondSpent,
   spentBeforeWork,
   spentByHand,
-  spentDayBefore,
   surelySpent,
   takenByWork,
   takenTwice,
@@ -175,11 +174,8 @@ export function previewWriteoffs(
   });
   const day = workDate ?? '';
   const isWorked = included(items).length > 0;
-  // Named without a work, it may be what the work of the day has taken, or yesterday's, unless that was compared already.
-  const before =
-    isWorked || leftOut?.length
-      ? []
-      : [takenByWork, spentDayBefore].flatMap(read => read(db, objectId, day, byId, used));
+  // Named without a work, it may be what the work of the day has taken, unless that was compared already.
+  const before = isWorked || leftOut?.length ? [] : takenByWork(db, objectId, day, byId, used);
   const again = isWorked
     ? spentBeforeWork(db, objectId, day, byId, used)
     : takenTwice(spentByHand(db, objectId, day), byId, used);

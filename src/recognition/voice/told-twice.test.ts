@@ -590,23 +590,6 @@ test('material that the second telling adds is written off, and asked about at t
   expect(again!.text).toContain('уже списано вручную');
 });
 
-test.each<[string, told: [day: number, qty: number][], isAsked: boolean]>([
-  ['on the day before', [[10, 5]], true],
-  ['as every day', [[9, 5], [10, 5]], false], // prettier-ignore
-  ['in another quantity', [[10, 4]], false],
-  ['two days before', [[9, 5]], false],
-])('material alone that was told %s: %j, asked about: %s', (_, told, isAsked) => {
-  const {db, tape, dictate, book} = openToldDays();
-  const tell = (day: number, qty: number) =>
-    dictate(`2026-03-${String(day).padStart(2, '0')}T08:00:00.000Z`, [], [[tape, qty]])();
-  for (const [day, qty] of told) book(tell(day, qty));
-  const {object, start} = tell(11, 5);
-  const {issues} = previewWriteoffs(db, object.id, listMaterials(db), start, start.date);
-  const text = '«Лента»: 5\u00a0м уже списано вручную за 10 марта. Не спишите второй раз.';
-  expect(issues.map(issue => issue.text)).toEqual(isAsked ? [text] : []);
-  expect(previewWriteoffs(db, object.id, listMaterials(db), start, null).issues).toEqual([]);
-});
-
 test.each([false, true])(
   'what was to be bought and is told again in the evening is wanted once; opened at noon: %s',
   wasOpened => {
