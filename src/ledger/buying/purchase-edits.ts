@@ -316,11 +316,9 @@ function postInstead(
     if (!samePlace(old.purchase.object_id, input.object_id)) leaveUsed(tx, changed, input, deps);
   }
   for (const {old, input} of versions) takeExpensesAlong(tx, old.purchase, input.object_id, clock);
-  for (const {
-    purchase: {id},
-  } of olds) {
-    takeVersionsAlong(tx, 'purchase', id);
-    followInBuy(tx, id, newIds[0]!, deps);
+  for (const {purchase} of olds) {
+    takeVersionsAlong(tx, 'purchase', purchase.id);
+    followInBuy(tx, purchase.id, newIds[0]!, deps);
   }
   return newIds;
 }

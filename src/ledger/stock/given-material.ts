@@ -6,12 +6,7 @@ import {isOneOf} from '#/db/one-of';
 import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, localDay, roundQty, totalQty} from '#/domain';
-import {
-  carriedWith,
-  givenUsedFor,
-  isCarriedForCrew,
-  neededFor,
-} from '#/ledger/crews/carried-material';
+import {carriedWith, givenUsedFor} from '#/ledger/crews/carried-material';
 import {isHandoverMove} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Past} from '#/ledger/past/corrections';
@@ -200,15 +195,6 @@ interface Bought {
   doc_date: string;
 }
 
-/** What uses of these have `lost` on their objects, as far as the place owes it, latest first. */
-interface Lacking {
-  uses: readonly string[];
-  lost: (use: Writeoff) => Quantity;
-  owing: PlaceId;
-  /** What was carried for them before. */
-  back?: readonly StockMove[];
-}
-
 /**
  * A purchase has gone from a wrong object to its right one. What was used of it there is carried back, as far as the
  * warehouse owes it since: as for work that moves, and with it from then on. `changed` tells what the correction has
@@ -217,52 +203,18 @@ interface Lacking {
 export function leaveUsed(
   tx: Database,
   changed: ReturnType<typeof changePast>,
-  purchase: Bought,
+  {object_id: from, doc_date: date}: Bought,
   deps: ServiceDeps,
 ): void {
+  if (!from) return;
   const took = new Map(
     changed.flatMap(([was]) => (was.kind === 'used' ? [[was.id, was.own]] : [])),
   );
   const lost = (use: Writeoff) => took.get(use.id)! - use.object_own_qty;
-  carryToUses(tx, purchase, {uses: [...took.keys()], lost, owing: null}, deps);
-}
-
-/**
- * The same again, where another device has corrected meanwhile what was used there: the object owes what was carried
- * too little, or has the rest of what was too much.
- */
-export function leaveUsedMeanwhile(
-  tx: Database,
-  {object_id, material_id}: {object_id: string; material_id: string},
-  purchase: Bought,
-  deps: ServiceDeps,
-): void {
-  const records = recordsAt(tx, object_id, [material_id]);
-  const uses = records.flatMap(({kind, id}) => (kind === 'used' ? id : []));
-  const moves = records.flatMap(record =>
-    record.kind === 'moved' && record.from === purchase.object_id ? record.id : [],
-  );
-  const needed = neededFor(tx, moves);
-  const back = [...needed.keys()].flatMap(id =>
-    isCarriedForCrew(tx, id) ? [] : (getMove(tx, id) ?? []),
-  );
-  const isRight = back.every(({id, qty}) => qty <= needed.get(id)!.qty);
-  if (isRight && placeQty(tx, material_id, object_id).own >= 0) return;
-  const lost = (use: Writeoff) => use.object_own_qty;
-  carryToUses(tx, purchase, {uses, lost, owing: object_id, back}, deps);
-}
-
-function carryToUses(
-  tx: Database,
-  {object_id: from, doc_date: date}: Bought,
-  {uses: ids, lost, owing, back = []}: Lacking,
-  deps: ServiceDeps,
-): void {
-  if (!from) return;
   const uses = tx
     .select()
     .from(writeoffs)
-    .where(isOneOf(writeoffs.id, ids))
+    .where(isOneOf(writeoffs.id, [...took.keys()]))
     .orderBy(desc(writeoffs.created_at))
     .all();
   const tools = reusableOf(tx, uses);
@@ -274,23 +226,21 @@ function carryToUses(
       // Once that is undone, the crew has it in its hands where it was handed it.
       !givenUsedFor(tx, use.output_id ?? use.id).used.has(use.material_id),
   );
-  const materials = [...lacking, ...back].map(({material_id}) => material_id);
+  const materials = lacking.map(({material_id}) => material_id);
   changePast(tx, materials, deps, () => {
-    for (const move of back) carryBack(tx, move, deps);
-    const owed = new Map(materials.map(id => [id, -placeQty(tx, id, owing).own]));
+    const owed = new Map(materials.map(id => [id, -placeQty(tx, id, null).own]));
     const stands = lacking.flatMap(use => {
       const {material_id, object_id: to, created_at, elsewhere} = use;
       const owes = owed.get(material_id)!;
       // What the warehouse of another device owes, only that one knows.
-      const isUnknown = elsewhere && !owing;
-      const lacks = isUnknown ? lost(use) : Math.min(lost(use), owes);
+      const lacks = elsewhere ? lost(use) : Math.min(lost(use), owes);
       const qty = roundQty(Math.min(lacks, freeOwn(tx, material_id, from)));
       if (qty <= 0) return [];
-      if (!isUnknown) owed.set(material_id, roundQty(owes - qty));
+      if (!elsewhere) owed.set(material_id, roundQty(owes - qty));
       const history = {created_at, elsewhere, entered_at: placeInOrder(use)};
       return carry(tx, {material_id, from, to, qty, date}, history, sideDeps(deps));
     });
-    return {gone: back.map(({id}) => id), stands};
+    return {stands};
   });
 }
 

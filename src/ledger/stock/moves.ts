@@ -7,7 +7,7 @@ import {findRow} from '#/db/find-row';
 import {stockMoves} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {checkMove, isIsoDate, roundQty} from '#/domain';
-import {CARRIED_MOVE, isCarriedForCrew, neededFor} from '#/ledger/crews/carried-material';
+import {CARRIED_MOVE, isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {NO_MOVES} from '#/ledger/crews/links';
 import {HANDOVER_MOVE, isHandoverMove, reserveOf} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
@@ -15,13 +15,13 @@ import {repaidObjects} from '#/ledger/crews/terms';
 import {qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
-import {placesAfter, placesBefore, recordsAt} from '#/ledger/past/history';
-import {inOrder, placeInOrder} from '#/ledger/past/records';
+import {placesAfter, placesBefore} from '#/ledger/past/history';
+import {placeInOrder} from '#/ledger/past/records';
 import {putInTrash} from '#/ledger/trash/trash';
 import {orFromThere} from './elsewhere';
 import {getMaterialOrThrow, reusableOf, usedBefore} from './materials';
 import type {PlaceId} from './places';
-import {addToPlace, freeOwn, placeQty, samePlace} from './places';
+import {addToPlace, freeOwn, samePlace} from './places';
 import type {StockLine} from './warehouse';
 import {objectStock} from './warehouse';
 
@@ -148,48 +148,6 @@ export function carryBack(tx: Database, move: StockMove, deps: ServiceDeps): voi
   addToPlace(tx, material_id, to_object_id, {own: -qty}, deps);
   addToPlace(tx, material_id, from_object_id, {own: qty}, deps);
   retireMove(tx, id, deps);
-}
-
-/**
- * Two devices may each have taken the same from the object before they heard of each other: then the last moves have
- * carried so much less. Part of the caller's transaction.
- */
-export function carryLess(
-  tx: Database,
-  {object_id, material_id}: {object_id: string; material_id: string},
-  deps: ServiceDeps,
-): void {
-  const taking = recordsAt(tx, object_id, [material_id])
-    .flatMap(record => (record.kind === 'moved' && record.from === object_id ? record : []))
-    .sort(inOrder);
-  // What was carried for a work follows that.
-  const needed = neededFor(
-    tx,
-    taking.map(({id}) => id),
-  );
-  let owed = -placeQty(tx, material_id, object_id).own;
-  const shorter = taking.reverse().flatMap(was => {
-    const less = Math.min(owed, was.qty);
-    if (less <= 0 || needed.has(was.id) || isHandoverMove(tx, was.id)) return [];
-    owed = roundQty(owed - less);
-    return {was, less};
-  });
-  if (shorter.length === 0) return;
-  changePast(tx, [material_id], deps, () => {
-    const now = deps.now();
-    for (const {was, less} of shorter) {
-      addToPlace(tx, material_id, was.to, {own: -less}, deps);
-      addToPlace(tx, material_id, object_id, {own: less}, deps);
-      const qty = roundQty(was.qty - less);
-      const gone = qty > 0 ? {} : {deleted_at: now};
-      changeRow(tx, stockMoves, was.id, {...gone, qty, asked_qty: null, updated_at: now});
-    }
-    return {
-      // With what it carried before it is another record.
-      were: shorter.map(({was}) => ({...was, id: `${was.id} ${was.at}`})),
-      stands: shorter.map(({was}) => was.id),
-    };
-  });
 }
 
 /** What the object had used before the move brought it: that stands without the move, too. */

@@ -344,7 +344,7 @@ export class TeamStore {
       const wanted = (isWanted = (_: Entity) => true) =>
         slices.filter(({entity}) => isWanted(entity));
       for (const {run} of intake.takings(wanted)) run(tx);
-      places.sum(tx, this.deps, () => intake.leaveUsed(tx));
+      places.sum(tx, this.deps);
       intake.correct(tx);
       writeTeamState(tx, {cursor});
     });

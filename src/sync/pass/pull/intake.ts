@@ -36,18 +36,11 @@ import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {followMerges} from '#/sync/pass/stock/merged-records';
 import {CorrectedPrices, priceByNews} from '#/sync/pass/stock/corrected-prices';
-import {carryLessFromOwing, leaveUsedOfMoved} from '#/sync/pass/stock/moved-purchases';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse, followHeirs, noteElsewhere} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {applyStockRows} from '#/sync/pass/stock/stock-rows';
-import {
-  leaveOutbox,
-  newerRecords,
-  setVersions,
-  untoldDeletions,
-  untoldRecords,
-} from '#/sync/pass/versions';
+import {leaveOutbox, newerRecords, setVersions, untoldRecords} from '#/sync/pass/versions';
 import type {Arrival} from './arrivals';
 import {arrivals, isRestored} from './arrivals';
 import {withoutKnownPayouts} from './payout-expenses';
@@ -94,14 +87,8 @@ export class Intake {
   /** Settles each slice before it is applied, so that nothing in it clashes. */
   private readonly settlement: Settlement | null;
   private readonly agreement = new Agreement();
-  /** What others have changed, by entity and id: whether it stood here until they deleted it. */
-  private readonly changed = new Map<Entity, Map<string, boolean>>([
-    ['purchases', new Map()],
-    ['outputs', new Map()],
-    ['cash_ops', new Map()],
-    ['writeoffs', new Map()],
-    ['stock_moves', new Map()],
-  ]);
+  /** The purchases that others have changed: whether one stood here until they deleted it. */
+  private readonly changed = new Map<string, boolean>();
   private deletedHere: ReadonlyMap<string, string> | null = null;
   /** With what has been corrected or deleted since. */
   private readonly boughtElsewhere = new Set<string>();
@@ -170,15 +157,18 @@ export class Intake {
   private takeIn(tx: Database, slice: Slice): void {
     const {entity} = slice;
     const settles = this.settlement !== null;
-    for (const {record, waits} of arrivals(tx, slice))
+    for (const {record, waits} of arrivals(tx, slice)) {
       if (waits) takeBothChanges(tx, record, settles);
+    }
     this.settlement?.settle(tx, slice);
     const found = arrivals(tx, slice);
     for (const arrival of found) {
       const {record, here, waits, hasRow} = arrival;
       const isGone = record.deleted && here?.deleted === false && !isRestored(arrival);
       // One that this device has deleted is sent anew where a deletion there has but changed its place in the order.
-      if (record.deleted || !here?.deleted) this.changed.get(entity)?.set(record.id, isGone);
+      if (entity === 'purchases' && (record.deleted || !here?.deleted)) {
+        this.changed.set(record.id, isGone);
+      }
       if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
       else if (waits && !this.settlement && this.agreement.isReached(tx, arrival)) {
         this.rivals.noteOpen(record, here!, {areAlike: true, clash: null});
@@ -252,17 +242,8 @@ export class Intake {
   }
 
   /** Once the places are summed. */
-  leaveUsed(tx: Database): void {
-    const goneThere = [...this.changed.get('purchases')!].flatMap(([id, isGone]) =>
-      isGone ? id : [],
-    );
-    leaveUsedOfMoved(tx, [...goneThere, ...untoldDeletions(tx, 'purchases')], this.deps);
-    carryLessFromOwing(tx, this.deps);
-  }
-
-  /** After that. */
   correct(tx: Database): void {
-    this.prices.settle(tx, this.changed.get('purchases')!, this.deps);
+    this.prices.settle(tx, this.changed, this.deps);
     priceByNews(tx, [...this.boughtElsewhere], untoldRecords(tx, 'writeoffs'), this.deps);
     priceByNews(tx, untoldRecords(tx, 'purchases'), this.usedElsewhere, this.deps);
     this.rivals.correctPairs(tx);

@@ -177,8 +177,5 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     await pause();
   }
   await sumUnsummed(db, store.deps, pause);
-  store.receiving(tx => {
-    intake.leaveUsed(tx);
-    intake.correct(tx);
-  });
+  store.receiving(tx => intake.correct(tx));
 }

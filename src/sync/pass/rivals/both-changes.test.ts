@@ -124,7 +124,6 @@ async function openDevices() {
   const cards = (card: Partial<MaterialCard>) => (on: Device) =>
     updateMaterial(on.db, siphon, {...getMaterialOrThrow(on.db, siphon), ...card}, on.deps);
   const acts = {
-    '1 sink': sinks(1),
     '3 sinks': sinks(3),
     '4 sinks': sinks(4),
     'a photo': photographs('a'),
@@ -272,8 +271,6 @@ const CASES: [Act, Act, Partial<Story>][] = [
     'the object of the purchase',
     {bought: [null, 1200], moved: ['out', 'purchase']},
   ],
-  ['3 sinks', 'the object of the purchase', {siphons: 0, inShed: 7}],
-  ['1 sink', 'the object of the purchase', {siphons: 0, inShed: 9}],
   ['the quantity bought', 'the price', {bought: [null, 1440]}],
   ['the amount', 'the object of the payment', {money: [700, 1000, 1000], moved: ['in']}],
   ['the amount', 'the note', {notes: ['Аванс'], money: [700, 1000, 1000]}],

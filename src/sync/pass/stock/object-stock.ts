@@ -87,11 +87,10 @@ export class TouchedPlaces {
     }
   }
 
-  /** Capture must be on: what differs goes to the server. `settle` comes before moves that were made in vain end. */
-  sum(tx: Database, deps: ServiceDeps, settle?: () => void): void {
+  /** Capture must be on: what differs goes to the server. */
+  sum(tx: Database, deps: ServiceDeps): void {
     for (const [object, materials] of this.materials) sumAt(tx, object, [...materials], deps);
     if (readTeamState(tx).restored) return;
-    settle?.();
     const touched = [...this.materials.values()].flatMap(materials => [...materials]);
     for (const id of carriedInVain(tx, touched)) makeGood(tx, id, deps);
   }
