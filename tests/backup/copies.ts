@@ -13,8 +13,8 @@ import {removeVfsFile} from './storage';
 
 const DOCUMENTS = 'file:///documents/';
 
-/** Puts the copy in the place of these books, or of another phone's; on the way back it is their own. */
-export type Restore = (into?: Database, way?: {isWayBack: boolean}) => void;
+/** Puts the copy in the place of these books, or of another phone's. */
+export type Restore = (into?: Database) => void;
 
 /** The database of a copy, without the archive around it. */
 export function takeCopy(db: Database): Restore {
@@ -24,9 +24,9 @@ export function takeCopy(db: Database): Restore {
   const copy = fileConnection(path);
   stripDeviceSettings(sqlRunner(copy));
   copy.closeSync();
-  return (into = db, way) => {
+  return (into = db) => {
     const runner = sqlRunner(connectionOf(into));
-    restoreFromCopy(runner, path, DOCUMENTS, DOCUMENTS, undefined, way);
+    restoreFromCopy(runner, path, DOCUMENTS, DOCUMENTS);
     forgetTeamSync(into);
     forgetOutcomes();
   };

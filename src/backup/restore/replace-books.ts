@@ -69,7 +69,7 @@ export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
       safety.useUp();
     };
     const path = databases.pathOf(uri);
-    return restoreFromCopy(runner, path, documents, documents, useUp, {isWayBack: true});
+    return restoreFromCopy(runner, path, documents, documents, useUp);
   });
 }
 

@@ -14,7 +14,6 @@ import {quote} from '#/sync/capture/statements';
 import {putBackInTrash, trashedSince} from './later-trash';
 import {rebuildPlaces} from './rebuild-places';
 import {withTeamReset} from './team-reset';
-import {takeFromWarehouse, usedHere} from './used-here';
 
 const NOT_A_COPY = 'это не копия Zurade Doda';
 
@@ -39,8 +38,7 @@ export function checkCopy(runner: SqlRunner, copyPath: string): void {
 
 /**
  * Replaces the books with those of the database file, in one transaction; `alongside` is its last
- * step. On the way back they are this phone's own, as they were. Addresses in the copy's documents folder become
- * addresses in this phone's.
+ * step. Addresses in the copy's documents folder become addresses in this phone's.
  */
 export function restoreFromCopy(
   runner: SqlRunner,
@@ -48,7 +46,6 @@ export function restoreFromCopy(
   copyDocuments: string,
   documents: string,
   alongside?: () => void,
-  {isWayBack = false} = {},
 ): RestoreResult {
   return withCheckedCopy(runner, copyPath, () => {
     runner.exec('PRAGMA foreign_keys = OFF');
@@ -56,7 +53,7 @@ export function restoreFromCopy(
       return inTransaction(runner, () => {
         const folders = {from: copyDocuments, to: documents};
         const result = withTeamReset(runner, () =>
-          withoutTriggers(runner, () => replaceTables(runner, folders, isWayBack)),
+          withoutTriggers(runner, () => replaceTables(runner, folders)),
         );
         alongside?.();
         return result;
@@ -122,9 +119,8 @@ function withoutTriggers<T>(runner: SqlRunner, work: () => T): T {
   return result;
 }
 
-function replaceTables(runner: SqlRunner, folders: Folders, isWayBack: boolean): RestoreResult {
+function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
   const trashed = trashedSince(runner);
-  const used = isWayBack ? [] : usedHere(runner);
   for (const table of restorableTables(runner)) {
     runner.exec(`DELETE FROM main.${quote(table)}${conditionOf(table)}`);
   }
@@ -139,7 +135,6 @@ function replaceTables(runner: SqlRunner, folders: Folders, isWayBack: boolean):
   if (!common.includes('material_stock')) {
     rebuildPlaces(runner, restorableTables(runner, 'bak').includes('customer_stock'));
   }
-  takeFromWarehouse(runner, used);
   const [broken] = runner.all<{table: string}>('PRAGMA main.foreign_key_check');
   if (broken) throw new BackupError(`копия повреждена: нарушены связи в таблице ${broken.table}`);
   return {tables: common.length, rows};

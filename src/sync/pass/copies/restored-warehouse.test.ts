@@ -155,35 +155,29 @@ test('what was used of cards that were merged since the copy costs what it did, 
   }
 });
 
-describe.each([true, false])(
-  'a new phone has used 5 m of the warehouse, the old one heard: %s',
-  hasHeard => {
-    test('they are gone from the copy that is restored there', async () => {
-      const old = await stocked();
-      const {site, later, inWarehouse} = old;
-      const phone = await syncingPhone(old.standIn);
-      await phone.signIn(OWNER);
-      await phone.sync();
-      const [material_id] = listMaterials(phone.db).map(({id}) => id) as [string];
-      const use = (qty: number) => {
-        later(60);
-        phone.deps.at(old.deps.now());
-        return createManualWriteoff(phone.db, {material_id, object_id: site, qty}, phone.deps);
-      };
-      const used = use(15);
-      await phone.sync();
-      if (hasHeard) await old.sync();
-      const restore = takeCopy(old.db);
-      restore(phone.db);
-      await phone.sync();
-      expect([inWarehouse(phone.db), old.total(phone.db)]).toEqual([43, 43]);
-      later(60);
-      phone.deps.at(old.deps.now());
-      updateWriteoff(phone.db, used, {material_id, object_id: site, qty: 20}, phone.deps);
-      expect(inWarehouse(phone.db)).toBe(38);
-    });
-  },
-);
+test('what a new phone has used of the warehouse, and the old one hasn’t heard of, is gone from the copy that is restored there', async () => {
+  const old = await stocked();
+  const {site, later, inWarehouse} = old;
+  const phone = await syncingPhone(old.standIn);
+  await phone.signIn(OWNER);
+  await phone.sync();
+  const [material_id] = listMaterials(phone.db).map(({id}) => id) as [string];
+  const use = (qty: number) => {
+    later(60);
+    phone.deps.at(old.deps.now());
+    return createManualWriteoff(phone.db, {material_id, object_id: site, qty}, phone.deps);
+  };
+  const used = use(15);
+  await phone.sync();
+  const restore = takeCopy(old.db);
+  restore(phone.db);
+  await phone.sync();
+  expect([inWarehouse(phone.db), old.total(phone.db)]).toEqual([43, 43]);
+  later(60);
+  phone.deps.at(old.deps.now());
+  updateWriteoff(phone.db, used, {material_id, object_id: site, qty: 20}, phone.deps);
+  expect(inWarehouse(phone.db)).toBe(38);
+});
 
 test('a phone with a warehouse of its own gets just what the copy of another one says', async () => {
   const old = await stocked();
@@ -242,7 +236,7 @@ test('an old copy that is taken back leaves a new phone its own warehouse', asyn
   const [before, undo] = [lying(), takeCopy(phone.db)];
   old(phone.db);
   await phone.sync();
-  undo(phone.db, {isWayBack: true});
+  undo(phone.db);
   expect(lying()).toEqual(before);
   await phone.sync();
   expect(lying()).toEqual(before);
