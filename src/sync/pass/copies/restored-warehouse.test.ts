@@ -1,4 +1,4 @@
-import {describe, expect, test} from 'vitest';
+import {expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createObject} from '#/ledger/objects/objects';
