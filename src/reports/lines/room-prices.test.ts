@@ -19,7 +19,7 @@ import {leftOutBefore, reportDraft, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {changedReports, linesAnew} from './report-changes';
 import {billsOfRooms, chargedTwice, inRoomPrices} from './room-prices';
-import {looseMaterial, usedMaterial, waitingMaterial} from './waiting-material';
+import {usedMaterial, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -205,30 +205,21 @@ test.each([
   'material written off without its work can go into the price of a room %s',
   (_, kitchen, next) => {
     const books = openPricedBedroom();
-    const {db, deps, site, charge, others, priced, work, material, buy, send} = books;
+    const {db, deps, site, charge, priced, work, material, buy, send} = books;
     charge();
     const pipe = material({name: 'Труба', unit: 'м'});
     buy(pipe, 20, 160_00, site, {doc_date: THIRD.from});
     const laying = priced('Прокладка труб', 900_00, 'м');
     for (const note of ['Спальня', 'Кухня', 'Холл']) work(laying, 10, THIRD.from, {note});
-    const glue = material({name: 'Клей', unit: 'шт'});
-    buy(glue, 1, 100_00, site, {doc_date: THIRD.from});
-    for (const [material_id, qty] of [
-      [glue, 1],
-      [pipe, 20],
-    ] as const) {
-      createManualWriteoff(db, {material_id, qty, object_id: site, for_date: THIRD.from}, deps);
-    }
+    const used = {material_id: pipe, qty: 20, object_id: site, for_date: THIRD.from};
+    createManualWriteoff(db, used, deps);
     const lines = startLines(db, site, THIRD).map(line =>
       line.zone === 'Кухня' && !kitchen ? markAdjusted({...line, qty_billed: 0}) : line,
     );
-    const bill = {lines, includeMaterials: true, charged: others().flatMap(other => other.lines)};
-    const [withoutGlue, without] = looseMaterial(bill, usedMaterial(db, site, THIRD));
-    expect(withoutGlue!.named).toContain('Клей');
-    expect([lines, without!.lines].map(all => reportTotals(all).billed - kitchen)).toEqual([
-      12_300_00, 9_100_00,
-    ]);
-    send(THIRD, without!.lines);
+    const without = lines.map(line =>
+      line.name === 'Труба' ? markAdjusted({...line, qty_billed: 0}) : line,
+    );
+    send(THIRD, without);
     const left = leftOutBefore(db, site, {from: '2026-04-16'}).filter(({isAgreed}) => !isAgreed);
     const names = left.map(({line}) => line.name);
     expect(names.filter(name => name === 'Труба')).toEqual(next);

@@ -110,27 +110,6 @@ function usedByWorks(works: readonly ReportLine[], used: readonly Used[]) {
   };
 }
 
-interface WithMaterial<Line> {
-  lines: Line[];
-  /** The material that was taken out, or came back. */
-  named: string;
-}
-
-function withMaterial<Line extends ReportLine>(
-  lines: readonly Line[],
-  qtyOf: (line: Line) => Quantity,
-): WithMaterial<Line> {
-  const named: string[] = [];
-  const changed = lines.map(line => {
-    const qty_billed = isUsedByWork(line) ? qtyOf(line) : line.qty_billed;
-    if (qty_billed === line.qty_billed) return line;
-    const change = Math.abs(roundQty(line.qty_billed - qty_billed));
-    named.push(`${line.name}, ${qtyWithUnit(change, line.unit)}`);
-    return markAdjusted({...line, qty_billed});
-  });
-  return {lines: changed, named: named.join('; ')};
-}
-
 interface Bill<Line> {
   lines: readonly Line[];
   includeMaterials: boolean;
@@ -153,11 +132,15 @@ function withMaterialOf<Line extends ReportLine>(
   // Who takes out all work bills the material first.
   if (!includeMaterials || !isWorkBilled) return null;
   const restOf = usedByWorks(works, used);
-  const without = withMaterial(lines, line => {
-    const rest = restOf(line);
-    return rest < line.qty_fact ? Math.min(rest, line.qty_billed) : line.qty_billed;
+  const named: string[] = [];
+  const without = lines.map(line => {
+    const qty_billed = restOf(line);
+    const isOut = isUsedByWork(line) && qty_billed < line.qty_fact && qty_billed < line.qty_billed;
+    if (!isOut) return line;
+    named.push(`${line.name}, ${qtyWithUnit(roundQty(line.qty_billed - qty_billed), line.unit)}`);
+    return markAdjusted({...line, qty_billed});
   });
-  return without.named ? {lines: without.lines, text: textOn(without.named)} : null;
+  return named.length > 0 ? {lines: without, text: textOn(named.join('; '))} : null;
 }
 
 /**
@@ -185,23 +168,6 @@ export const materialInPrices = <Line extends ReportLine>(
     named =>
       `Материал комнат, выставленных одной ценой, остался в отчёте: ${named}. Если он входит в цену, уберите его.`,
   );
-
-/** The bill without each material of which no record of work tells: it may have gone into a room with a price. */
-export function looseMaterial<Line extends ReportLine>(
-  {lines, includeMaterials, charged = []}: Bill<Line>,
-  used: readonly Used[],
-): WithMaterial<Line>[] {
-  if (!includeMaterials || ![...lines, ...charged].some(isRoomPrice)) return [];
-  const loose = summedQty(
-    used.filter(use => !use.works).map(({position, qty}) => [position, qty] as const),
-  );
-  return Array.from(loose, ([position, qty]) =>
-    withMaterial(lines, line => {
-      const rest = positionKey(line) === position ? roundQty(line.qty_fact - qty) : line.qty_billed;
-      return Math.max(0, Math.min(rest, line.qty_billed));
-    }),
-  ).filter(({named}) => named !== '');
-}
 
 /** Where a sent bill has no more material than its works have used, none comes in with those that it leaves out. */
 export function withoutLateMaterial<Line extends ReportLine>(

@@ -19,12 +19,7 @@ import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import type {OtherBill} from '#/reports/lines/room-prices';
 import {isRoundedUp, ROUNDING} from '#/reports/lines/rounding';
-import {
-  looseMaterial,
-  materialInPrices,
-  usedMaterial,
-  waitingMaterial,
-} from '#/reports/lines/waiting-material';
+import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
@@ -122,14 +117,6 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
       onPress: () => desk.tell({type: 'linesEdited', lines: unworked.lines}),
     });
   }
-  for (const {named, lines: without} of looseMaterial(bill, used)) {
-    unbilled.push({
-      text: `«${named}» - списано без работы. Если это ушло в комнату, выставленную одной ценой, и входит в цену, уберите.`,
-      label: `Убрать «${named}»`,
-      onPress: () => desk.tell({type: 'linesEdited', lines: without}),
-    });
-  }
-
   // Earlier bills don't change with each line that is typed in this one.
   const agreed = atLastPrices(lines, useOfDays(lastBilledWork, open, {still: true}));
   if (agreed) {
