@@ -42,7 +42,7 @@ import {liveReport, periodOf, reportsOfDays, reportSplitZones} from '#/reports/r
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
 import {roundedWithin} from './rounding';
-import {inWaitingRooms, usedMaterial, withoutLateMaterial} from './waiting-material';
+import {inWaitingRooms, usedMaterial} from './waiting-material';
 
 export interface DraftLines {
   lines: ReportLine[];
@@ -219,11 +219,7 @@ function ofRecords(
   const laidOver = withoutIncluded(db, objectId, all, usedUp, linesStoredAt(db, id)).map(
     (line, i) => (byHand.has(placeKey(line)) ? all[i]! : line),
   );
-  const isLeftOut = before.some(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
-  const used = isSent && isLeftOut ? usedMaterial(db, objectId, period) : [];
-  const charged = isSent
-    ? withoutLateMaterial(withoutCovered(laidOver, stored, before), before, used)
-    : laidOver;
+  const charged = isSent ? withoutCovered(laidOver, stored, before) : laidOver;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
   const carried = isInRooms ? withoutPriced(db, objectId, charged, before) : charged;
   const includeMaterials = billsUsedMaterial(stored);

@@ -127,31 +127,35 @@ it.each([false, true])(
 );
 
 it.each<[room: string, price: ReportLine | undefined, now: number[], next: number[]]>([
-  ['Спальня', undefined, [], [17, 2]],
   ['Спальня', PRICE_OF_ROOM, [], []],
   ['Зал', undefined, [21_200_00], [12]],
-])('a sent bill takes in late material of its own rooms only: %s', (note, price, now, next) => {
-  const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
-  const [paint, primer] = ['Краска', 'Грунт'].map(name => material({name, unit: 'л'}));
-  buy(paint!, 100, 500_00);
-  buy(primer!, 100, 100_00);
-  const painting = priced('Покраска', 350_00, 'м²');
-  const paintRoom = (room: string, ...used: [material: string, litres: number][]) => {
-    const writeoffs = used.map(([material_id, qty]) => ({material_id, qty}));
-    work(painting, 5, FIRST.from, {note: room, writeoffs});
-  };
-  paintRoom('Зал', [paint!, 30]);
-  paintRoom('Спальня', [paint!, 12]);
-  const lines = startLines(db, site, FIRST).map(line =>
-    isIn('Спальня')(line) ? markAdjusted({...line, qty_billed: 0}) : line,
-  );
-  const bill = {lines: price ? [...lines, price] : lines, includeMaterials: true};
-  const sent = materialInPrices(bill, usedMaterial(db, site, FIRST))!.lines;
-  const id = createReport(db, site, () => sent, deps, FIRST);
-  sendReport(db, id, {period: FIRST, lines: sent, format: 'pdf'}, deps);
-  deps.at('2026-04-17T09:00:00.000Z');
-  paintRoom(note, [paint!, 5], [primer!, 2]);
-  expect(changedReports(db, site).map(change => change.now)).toEqual(now);
-  const left = leftOutBefore(db, site, SECOND).map(({line}) => line);
-  expect(left.flatMap(line => (line.kind === 'material' ? line.qty_billed : []))).toEqual(next);
-});
+])(
+  'a sent bill takes in late material, but none that the price of its room includes: %s',
+  (note, price, now, next) => {
+    const {db, deps, site, priced, work, material, buy} = openReportBooks(
+      '2026-04-16T09:00:00.000Z',
+    );
+    const [paint, primer] = ['Краска', 'Грунт'].map(name => material({name, unit: 'л'}));
+    buy(paint!, 100, 500_00);
+    buy(primer!, 100, 100_00);
+    const painting = priced('Покраска', 350_00, 'м²');
+    const paintRoom = (room: string, ...used: [material: string, litres: number][]) => {
+      const writeoffs = used.map(([material_id, qty]) => ({material_id, qty}));
+      work(painting, 5, FIRST.from, {note: room, writeoffs});
+    };
+    paintRoom('Зал', [paint!, 30]);
+    paintRoom('Спальня', [paint!, 12]);
+    const lines = startLines(db, site, FIRST).map(line =>
+      isIn('Спальня')(line) ? markAdjusted({...line, qty_billed: 0}) : line,
+    );
+    const bill = {lines: price ? [...lines, price] : lines, includeMaterials: true};
+    const sent = materialInPrices(bill, usedMaterial(db, site, FIRST))!.lines;
+    const id = createReport(db, site, () => sent, deps, FIRST);
+    sendReport(db, id, {period: FIRST, lines: sent, format: 'pdf'}, deps);
+    deps.at('2026-04-17T09:00:00.000Z');
+    paintRoom(note, [paint!, 5], [primer!, 2]);
+    expect(changedReports(db, site).map(change => change.now)).toEqual(now);
+    const left = leftOutBefore(db, site, SECOND).map(({line}) => line);
+    expect(left.flatMap(line => (line.kind === 'material' ? line.qty_billed : []))).toEqual(next);
+  },
+);

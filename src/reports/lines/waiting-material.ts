@@ -7,7 +7,6 @@ import {
   isRoomPrice,
   isUsedByWork,
   markAdjusted,
-  pairLines,
   positionKey,
   qtyWithUnit,
   roomInBill,
@@ -168,19 +167,3 @@ export const materialInPrices = <Line extends ReportLine>(
     named =>
       `Материал комнат, выставленных одной ценой, остался в отчёте: ${named}. Если он входит в цену, уберите его.`,
   );
-
-/** Where a sent bill has no more material than its works have used, none comes in with those that it leaves out. */
-export function withoutLateMaterial<Line extends ReportLine>(
-  lines: readonly Line[],
-  before: readonly ReportLine[],
-  used: readonly Used[],
-): Line[] {
-  const pairs = pairLines(lines, before);
-  const ways = [chargedWork, billedWork].map(worksOf => usedByWorks(worksOf(lines), used));
-  return lines.map(line => {
-    const {qty_billed, qty_fact} = pairs.get(line) ?? {...line, qty_billed: 0};
-    const isLeftOut = isUsedByWork(line) && qty_billed < qty_fact;
-    const isAllThere = isLeftOut && ways.some(restOf => restOf(line) === qty_billed);
-    return isAllThere ? markAdjusted({...line, qty_billed}) : line;
-  });
-}
