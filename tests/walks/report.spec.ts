@@ -312,7 +312,7 @@ test('material that lies on the object is written off where it is billed and whe
   await expect(shown(page, 'Завершён')).toBeVisible();
 });
 
-test('a room leaves the sent bill with its material, and comes back with it', async ({page}) => {
+test('a room leaves the sent bill with its material, and both come back', async ({page}) => {
   const id = await openBooks(page);
   await work(page, 10, 0, '2026-03-10', 'Кухня');
   await work(page, 4, 20, '2026-03-10', 'Лоджия');
@@ -329,8 +329,11 @@ test('a room leaves the sent bill with its material, and comes back with it', as
   await expect(bill).toContainText('3 500');
 
   await bill.click();
-  await page.getByRole('switch', {name: 'Строка убрана из отчёта'}).first().click();
-  await answer(page, 'Он убран из отчёта вместе с этой работой: Кабель, 20 м.', 'Вернуть');
+  const out = page.getByRole('switch', {name: 'Строка убрана из отчёта'});
+  await expect(out).toHaveCount(2);
+  await out.first().click();
+  await expect(out).toHaveCount(1);
+  await out.click();
   await button(page, 'Сохранить изменения').click();
   await page.goto(`/report/${id}`);
   await expect(bill).toContainText('5 900');
