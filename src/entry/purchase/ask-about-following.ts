@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import type {Following} from '#/ledger/buying/following-records';
-import {followingRecords} from '#/ledger/buying/following-records';
+import {followingRecords, movedOfPurchase} from '#/ledger/buying/following-records';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
@@ -66,4 +66,16 @@ function linesOf(db: Database, following: readonly Following[]): string[] {
     const other = now!.name === was!.name ? '' : `${now!.name} `;
     return `${was!.name}: ${verb} ${was!.qty}, станет ${other}${now!.qty}.`;
   });
+}
+
+/** Before a purchase is deleted whose goods have moved on: entered anew, they would be there twice. */
+export function movedText(db: Database, saved: PurchaseForEdit): string | null {
+  const names = objectNames(db);
+  const moved = movedOfPurchase(db, saved).map(({was: {material_id, qty, object_id}}) => {
+    const {name, unit} = getMaterialOrThrow(db, material_id);
+    return `«${name}» ${qtyWithUnit(qty, unit)} → «${placeName(names, object_id)}»`;
+  });
+  return moved.length > 0
+    ? `После неё перемещали: ${moved.join(', ')}. Если это было из неё, удалите и перемещение.`
+    : null;
 }

@@ -6,7 +6,7 @@ import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {listMaterials} from '#/ledger/stock/materials';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {editBooks} from '../../../tests/books/edited-books';
-import {askAboutFollowing} from './ask-about-following';
+import {askAboutFollowing, movedText} from './ask-about-following';
 import {askAboutSum} from './ask-about-sum';
 import {purchaseLines} from './purchase-form';
 import {openPurchase as openForm, savePurchase} from './purchase-record';
@@ -122,4 +122,6 @@ test.each([
   move(20, null, house);
   askAboutFollowing(db, edited, {object_id: house, items: edited.items}, () => undefined);
   expect(currentDialog()?.title ?? null).toBe(asked);
+  // Whoever deletes it to enter it anew is told of the move, too.
+  expect(movedText(db, edited) !== null).toBe(asked !== null);
 });

@@ -3,6 +3,7 @@ import {seedDeps} from '#/db/app-db';
 import {rehearse} from '#/db/immediately';
 import {formatDate, formatRub} from '#/domain';
 import {incomeHead} from '#/entry/purchase/ask-about-income';
+import {movedText} from '#/entry/purchase/ask-about-following';
 import {getPurchaseForEdit, paidBesides} from '#/ledger/buying/purchase-edits';
 import {incomeFor} from '#/ledger/money/returned-goods';
 import {crewPay, crewPayText} from '#/team/owner/inbox/crew-pay';
@@ -52,7 +53,8 @@ export function DeleteRecordButton({kind, id, objectId, date}: StoredRecord) {
       ({note, amount}) =>
         `Удалится и расход «${note}» ${formatRub(amount)}. Если его не вернули, внесите его заново.`,
     );
-    const texts = [pay?.amount && crewPayText(pay), warning, told, ...besides].flatMap(
+    const moved = bought && movedText(db, bought);
+    const texts = [pay?.amount && crewPayText(pay), warning, told, moved, ...besides].flatMap(
       text => text || [],
     );
     appAlert(`Удалить: ${label}?`, texts.join('\n\n') || 'Пять секунд можно будет вернуть.', [

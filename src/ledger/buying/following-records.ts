@@ -142,17 +142,17 @@ function lowered(by: Quantity, uses: readonly Use[]): Following[] {
 }
 
 /**
- * What has moved from the purchase's old place to its new one since was most likely its own material, which now lies
- * there already. Where nothing else lay to be moved, the books know that by themselves.
+ * What has moved on from the purchase's place since, and was most likely its own material: without it there, the move
+ * would take along other such material. Where none lay there, the books know that by themselves.
  */
-function movedThere(
+function movedOn(
   db: Database,
   purchase: Purchase,
   {material_id, qty}: Omit<Taken, 'object_id'>,
-  to: PlaceId,
+  isMeant: (to: PlaceId) => boolean = () => true,
 ): Following[] {
   const from = purchase.object_id;
-  if (purchase.is_customer_supplied || samePlace(from, to)) return [];
+  if (purchase.is_customer_supplied) return [];
   const moves = db
     .select()
     .from(stockMoves)
@@ -162,7 +162,7 @@ function movedThere(
     .filter(
       move =>
         samePlace(move.from_object_id, from) &&
-        samePlace(move.to_object_id, to) &&
+        isMeant(move.to_object_id) &&
         // What came from the warehouse of another device was never in this one.
         (from || !move.elsewhere) &&
         !isHandoverMove(db, move.id) &&
@@ -178,6 +178,12 @@ function movedThere(
     return [{kind: 'move', id: move.id, was, now: {...was, qty: roundQty(move.qty - less)}}];
   });
 }
+
+/** The same of all that it brought, which is to be deleted. */
+export const movedOfPurchase = (db: Database, {purchase, items}: PurchaseForEdit): Following[] =>
+  boughtMaterials(items).flatMap(({key: material_id, qty}) =>
+    movedOn(db, purchase, {material_id, qty}),
+  );
 
 /** Other purchases that count packs of it for its measure, too, as their price tells. */
 function countedLikewise(db: Database, purchase: Purchase, {key, qty, amount}: BoughtMaterial) {
@@ -255,7 +261,7 @@ export function followingRecords(
       return {...use, now: {material_id, qty: roundQty(qty * times), object_id: place}};
     };
     if (times !== 1) return countedAlike(db, purchase, old, !isOther).map(changed);
-    const moved = movedThere(db, purchase, {material_id: key, qty: stays}, to);
+    const moved = movedOn(db, purchase, {material_id: key, qty: stays}, one => samePlace(one, to));
     if (!from || !to) return moved;
     const free = placeQty(db, key, from)[part] - reserveOf(db, from, key)[part];
     const carried = totalQty(moved.map(({was}) => was));
