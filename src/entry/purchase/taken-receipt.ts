@@ -1,9 +1,6 @@
-import {and, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {isOneOf} from '#/db/one-of';
-import {cashOps} from '#/db/schema/ledger';
 import {
   amountOf,
   countsAs,
@@ -24,7 +21,7 @@ import {
   updatePurchases,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
-import {enterExpenses, expensesOf, withNewCards} from '#/ledger/buying/purchases';
+import {enterExpenses, withNewCards} from '#/ledger/buying/purchases';
 import type {BoughtMaterial} from '#/ledger/buying/same-purchase';
 import {
   boughtMaterials,
@@ -38,7 +35,6 @@ import {totalToStore} from '#/ledger/limits';
 import {opLike} from '#/ledger/money/paid-before';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
-import {standing} from '#/ledger/trash/versions';
 import type {Source} from '#/recognition/jobs/typed-lines';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
 
@@ -86,7 +82,7 @@ export function takePaper(
     ...(read && {source: 'receipt_llm' as const, llm_raw: job.result_json}),
   };
   const items = told.flatMap(one => one.items);
-  const lines = withNewCards(tx, asTold(tx, boughtBeside(tx, paper, told), items), deps);
+  const lines = withNewCards(tx, asTold(tx, paper.items, items), deps);
   const printed = [...sharedOut(lines, told, paper.object_id ?? null)].map(([object_id, items]) => {
     const there = told.find(({purchase}) => purchase.object_id === object_id) ?? first;
     return {...said, object_id, items, replaces: there.purchase.id};
@@ -102,27 +98,6 @@ export function takePaper(
   const replaced = new Set(inputs.map(({replaces}) => replaces));
   const others = toldIds.filter(id => !replaced.has(id));
   return updatePurchases(tx, inputs, others, deps)[0]!;
-}
-
-/** The lines of the paper without tools that were told as expenses: a drill bit is paid for by its operation. */
-function boughtBeside(
-  db: Database,
-  {items, expenses: printed = []}: Pick<PurchaseInput, 'items' | 'expenses'>,
-  told: readonly PurchaseForEdit[],
-): PurchaseLine[] {
-  const expenses = told.flatMap(({purchase}) => expensesOf(db, purchase.created_at));
-  const {id, category, amount: paid} = cashOps;
-  const isTool = and(isOneOf(id, standing(db, 'cash', expenses)), eq(category, 'tools'));
-  const tools = db.select({amount: paid}).from(cashOps).where(isTool).all();
-  // What the paper has as an expense, too, is none of its material.
-  const spent = tools.flatMap(({amount}) =>
-    printed.some(one => one.amount === amount) ? [] : amount,
-  );
-  return items.filter(line => {
-    const at = line.new_material ? spent.indexOf(amountOf([line])) : -1;
-    if (at >= 0) spent.splice(at, 1);
-    return at < 0;
-  });
 }
 
 /** Told material that has neither a line on the paper nor, among those that nobody has told, its money. */
@@ -240,13 +215,12 @@ function sharedOut(
 /** What counts in another unit than its card, where neither the user nor what he told has counted it anew. */
 export function countDoubts(
   db: Database,
-  paper: Pick<PurchaseInput, 'items' | 'expenses'>,
+  {items}: Pick<PurchaseInput, 'items'>,
   source: Source,
   toldIds: readonly string[] = [],
 ): string[] {
-  const purchases = toldIds.flatMap(id => getPurchaseForEdit(db, id) ?? []);
-  const told = purchases.flatMap(one => one.items);
-  return asTold(db, boughtBeside(db, paper, purchases), told).flatMap(line => {
+  const told = toldIds.flatMap(id => getPurchaseForEdit(db, id)?.items ?? []);
+  return asTold(db, items, told).flatMap(line => {
     const {name, unit: counted} = cardOf(db, line);
     const {written_unit: written} = line;
     const qty = formatQty(line.qty);
@@ -262,7 +236,7 @@ export function changesByPaper(
 ): {texts: string[]; isSure: boolean} {
   const purchases = toldIds.flatMap(id => getPurchaseForEdit(db, id) ?? []);
   const told = purchases.flatMap(({items}) => items);
-  const bought = boughtBeside(db, paper, purchases);
+  const {items: bought} = paper;
   const lines = asTold(db, bought, told);
   const renamed = withToldCards(db, bought, told).flatMap((line, i) => {
     const printed = bought[i]!;

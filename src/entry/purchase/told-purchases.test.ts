@@ -446,18 +446,6 @@ test.each<[string, Lines, Lines, total?: number]>([
   }
 }); // prettier-ignore
 
-test('a tool that was told as an expense is paid once, though its paper has it as material', () => {
-  const {db, deps, tell, bought, photograph} = openShop();
-  const bit = {kind: 'out', category: 'tools', amount: 800_00, op_date: '2026-03-09'} as const;
-  tell([['cable', 20, 78_00]], {expenses: [{...bit, note: 'Коронка'}]});
-  deps.at('2026-03-09T18:00:00.000Z');
-  const paper = bought([['cable', 20, 78_00]]);
-  const card = {name: 'Коронка алм. 68мм', unit: 'шт', is_consumable: false} as const;
-  const printed = [...paper.items, {new_material: card, qty: 1, price: 800_00}];
-  photograph({...paper, items: printed}).take();
-  expect(listCashOps(db).map(({amount}) => amount)).toEqual([1560_00, 800_00]);
-});
-
 test.each([
   ['delivery', 'other', 'Доставка', false],
   ['a tool that the paper has as one', 'tools', 'Перфоратор', true],

@@ -152,7 +152,7 @@ export const VoiceOutputResultSchema = inKopecks(
   }))
   .transform(atOnePlace);
 export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;
-export type ToldWorks = Pick<VoiceOutputResult, 'items' | 'writeoffs'>;
+type ToldWorks = Pick<VoiceOutputResult, 'items' | 'writeoffs'>;
 
 /** What the answer tells of from which a record was made; nothing where it was typed. */
 export function toldWorks({llm_raw}: {llm_raw: string | null}): ToldWorks {
