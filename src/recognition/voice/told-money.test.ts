@@ -479,11 +479,9 @@ test('of a total that a customer has paid only what came since is to be entered'
   expect(left({}, {paidLater: [total.words]})).toEqual([15_000_00]);
   pay(40_000_00);
   expect(left()).toEqual([]);
+  // Below the books, nothing is.
   pay(456_00);
   expect(left()).toEqual([]);
-  pay(9_544_00);
-  expect(left()).toEqual([-10_000_00]);
-  expect(left({}, {wentToEnter: {'paid 0': deps.now()}})).toEqual([]);
 });
 
 test.each<[string, Partial<ToldSum>, {is_correction?: boolean; was_qty?: number}]>([

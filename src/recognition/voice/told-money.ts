@@ -190,22 +190,20 @@ export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money
   return bill && others.length === 0 ? bill.rest : null;
 }
 
-/** Of a total that a customer has paid only the rest was paid anew; below zero, the books have more than he says. */
+/** Of a total that a customer has paid only the rest was paid anew. */
 function newlyPaid(db: Database, told: ToldSum, here: {id: string}, day?: string) {
   const {is_total, is_expense, sum} = told;
   const site = is_total && !is_expense && sum ? siteOfMoney(db, 'paid', told, here) : null;
   const before = site && receivedByObject(db, [site.id], day).get(site.id);
   if (!before || !sum) return told;
-  const isRounded = sum < before && isAboutSum(sum, before);
-  return {...told, sum: isRounded ? 0 : kopecks(sum - before), before};
+  return {...told, sum: kopecks(Math.max(0, sum - before)), before};
 }
 
-export type ToldForm = ToldMoney | 'payout' | 'returned' | 'corrected' | 'amended' | 'surplus';
+export type ToldForm = ToldMoney | 'payout' | 'returned' | 'corrected' | 'amended';
 
 /** In which it is entered, or put right. */
 export function formOf(entry: ToldEntry, told: ToldMoney): ToldForm {
-  const {is_return, was_sum, entered, corrects, crew, sum} = entry;
-  if (sum && sum < 0) return 'surplus';
+  const {is_return, was_sum, entered, corrects, crew} = entry;
   if (is_return) return 'returned';
   // Entered as a new one, it would stand there twice.
   if (told === 'bought' && was_sum && !entered && !corrects) return 'corrected';
@@ -316,8 +314,6 @@ export function toldMoney(
           ? isPurchaseCorrected(db, since)
           : hasCome(db, told, since, rest, others, crew)));
     if (isDone || (rest.before && sum === 0)) return [];
-    // Once he has looked at the payments, he has put them right or knows better.
-    if (sum !== null && sum < 0) return since ? [] : {...rest, sum, key};
     const before = isOfOld ? undefined : find({...rest, sum}, crew);
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
     const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;

@@ -20,7 +20,7 @@ interface Form {
   title: string;
   correction: string;
   icon: IconName;
-  pathname: '/cash/new' | '/team/reports' | '/purchase/new' | '/stock-history' | '/object/[id]';
+  pathname: '/cash/new' | '/team/reports' | '/purchase/new' | '/stock-history';
 }
 
 const PURCHASE = {
@@ -52,13 +52,6 @@ const FORMS: Record<ToldForm, Form> = {
     advice: 'Вы поправляете закупку: откройте её и впишите верную цену.',
     title: 'Найти закупку',
     pathname: '/stock-history',
-  },
-  surplus: {
-    advice: 'Проверьте, нет ли лишнего платежа.',
-    title: 'Открыть объект',
-    correction: 'Исправить платёж',
-    icon: 'wallet',
-    pathname: '/object/[id]',
   },
 };
 
@@ -103,8 +96,7 @@ export function useToldMoney(
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
   const textOf = (entry: ToldEntry & Form) => {
-    const {words, sum, entered, like, corrects, waiting, before, advice} = entry;
-    if (before && sum! < 0) return `«${words}», а в учёте ${formatRub(before)}. ${advice}`;
+    const {words, entered, like, corrects, waiting, before, advice} = entry;
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
     if (waiting && !like) return `«${words}»: это уже разобрано и ждёт проверки.`;
@@ -120,8 +112,7 @@ export function useToldMoney(
     const typed = crew
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
-    const toForm = corrects ? {editId: corrects.id, amount, note: words} : typed;
-    const params = pathname === '/object/[id]' ? {id: objectId} : toForm;
+    const params = corrects ? {editId: corrects.id, amount, note: words} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
         onGo(key);
