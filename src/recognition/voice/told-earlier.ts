@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobContext, jobDraft, jobResult, waitingDays} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {leftToEnter} from '#/ledger/output/draft-pool';
 import {listOutputs} from '#/ledger/output/outputs';
 import {matchMaterial} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
@@ -40,9 +41,9 @@ export function toldFirst(
     .find(Boolean);
 }
 
-/** Told of the same object, and perhaps not even read. */
+/** Told of the same object, and perhaps not even read. Of what only a payment is left, all else is booked. */
 const daysBefore = (db: Database, {job, object}: Dictation): Job[] =>
-  waitingDays(db, object.id).filter(one => one.created_at < job.created_at);
+  waitingDays(db, object.id).filter(one => one.created_at < job.created_at && !leftToEnter(one));
 
 /** «Всё как вчера, только без ниши»: what his last day there has, to be repeated once all of it is booked. */
 export function meantAgain(db: Database, dictation: Dictation) {
