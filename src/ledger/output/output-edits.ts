@@ -55,7 +55,7 @@ export interface OutputMoveLine {
 
 export const OUTPUT_GONE = 'Выработка уже удалена';
 
-function liveWriteoffs(db: Database, outputId: string): Writeoff[] {
+export function liveWriteoffs(db: Database, outputId: string): Writeoff[] {
   return db
     .select()
     .from(writeoffs)

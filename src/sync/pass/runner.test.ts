@@ -5,7 +5,7 @@ import {addBuyItem} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp} from '#/ledger/money/cash';
-import {updateOutput} from '#/ledger/output/output-edits';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {ensureObjectWork} from '#/ledger/prices/object-price-list';
@@ -233,20 +233,22 @@ describe('pulling', () => {
 
   it('applies nothing of a large pull when one record was changed here too', async () => {
     const books = await openSyncingBooks();
-    const {db, work, priced, photo, sync, secondPhone} = books;
-    const id = books.wish();
+    const {db, deps, work, priced, sync, secondPhone} = books;
+    const id = work(priced('Розетка', 100), 1, DAY);
     await sync();
     const second = await secondPhone();
     await second.sync();
-    const rename = (name: string) => sql`UPDATE buy_items SET name = ${name} WHERE id = ${id}`;
+    const correct = (on: Database, note: string) => {
+      const {output, items} = getOutputForEdit(on, id)!;
+      updateOutput(on, id, {...output, note, items, writeoffs: []}, deps);
+    };
     wishes(books, 250);
-    work(priced('Розетка', 100), 1, DAY, {photo_uris: [photo('щит')]});
-    db.run(rename('Гофра'));
+    correct(db, 'Кухня');
     await sync();
 
-    during(books, PULL, () => second.db.run(rename('Короб')));
+    during(books, PULL, () => correct(second.db, 'Зал'));
     expect(await second.sync()).toEqual({kind: 'conflict', reason: CHANGED_ON_BOTH_SIDES});
-    expect(column(second.db, 'SELECT id FROM work_types')).toEqual([]);
+    expect(column(second.db, 'SELECT id FROM buy_items')).toEqual([]);
   });
 });
 

@@ -188,17 +188,16 @@ describe('pulled records', () => {
   });
 
   it('are refused all together', () => {
-    const {db, deps, store, wish, priced, work, takeOutbox} = openStore();
-    const id = wish();
+    const {db, store, priced, work, takeOutbox} = openStore();
     work(priced('Розетка', 100), 1, '2026-03-10', {photo_uris: ['file:///a.jpg']});
-    const {buy_items: item, outputs, output_photos} = takeOutbox();
+    const {object_works, outputs, output_photos} = takeOutbox();
     const fine = changed(outputs, {note: 'Кухня'});
-    deleteBuyItem(db, id, deps);
+    db.run(sql`UPDATE object_works SET price = 200`);
     store.applyRemote([], 3);
 
     const refused = (message: string, records: RemoteRecord[], cursor = 5) =>
       expectRefused(db, () => store.applyRemote(records, cursor), message);
-    refused(CHANGED_ON_BOTH_SIDES, [fine, item!]);
+    refused(CHANGED_ON_BOTH_SIDES, [fine, changed(object_works, {price: 300})]);
     refused('В записи синхронизации неизвестный путь файла', [output_photos!]);
     refused('Повтор записи в снимке сервера', [fine, fine]);
     refused('Неверный курсор синхронизации', [fine], 4);
