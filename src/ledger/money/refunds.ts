@@ -108,10 +108,11 @@ const GIVEN_BACK = [
   /(возвра|верну(?!ли)).*(заказчи|аванс|задат|предоплат|переплат)/i,
 ];
 
+export const isReturn = (note: string): boolean => /возвра|верну(?!ли)/i.test(note);
+
 const isGivenTo = (db: Database, objectId: string, note: string): boolean =>
   GIVEN_BACK.some(words => words.test(note)) ||
-  (/возвра|верну(?!ли)/i.test(note) &&
-    nameScore(note, findRow(db, objects, objectId)?.customer_name ?? '') > 0);
+  (isReturn(note) && nameScore(note, findRow(db, objects, objectId)?.customer_name ?? '') > 0);
 
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had

@@ -13,7 +13,7 @@ import {
   paidBeyondBills,
   rememberExtra,
   roundedUp,
-  unbilledDelivery,
+  unbilledExpenses,
 } from './extras';
 
 const deps = fixedDeps('2026-03-31T09:00:00.000Z');
@@ -110,23 +110,37 @@ it.each([
   expect(roundedUp(paidBeyondBills(db, object_id), bill)).toBe(up);
 });
 
-it('knows what delivery has cost in the days of a report that charges none', () => {
+it('names what was spent on the object in the days of a report that charges none of it', () => {
   const {db, deps, site, object} = openReportBooks();
   const pay = (note: string, amount: number, object_id = site) => {
     const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id} as const;
     createCashOp(db, {...op, note, amount}, deps);
   };
   pay('Доставка по городу', 1200_00);
+  pay('контейнер под мусор', 2500_00);
+  pay('контейнер под мусор', 1500_00);
+  pay('доставка дверей', 900_00);
+  pay('', 300_00);
+  pay('Парковка', 50_00);
   pay('Вернул за лишнее', 500_00);
   pay('Доставка', 700_00, object('Дача'));
   const unbilled = (charged: string, period = MARCH) =>
-    unbilledDelivery(db, site, period, [extraLine(charged, 'усл', 1, 900_00)]);
-  expect([unbilled('Выезд'), unbilled('Доставка')]).toEqual([1200_00, 0]);
+    unbilledExpenses(db, site, period, [extraLine(charged, 'усл', 1, 900_00)]).map(
+      ({name, amount}) => `${name} ${amount / 100}`,
+    );
+  const [city, waste, doors, rest] = [
+    ...['Доставка по городу 1200', 'Контейнер под мусор 4000'],
+    ...['Доставка дверей 900', 'Прочие расходы 300'],
+  ];
+  expect(unbilled('Выезд')).toEqual([city, waste, doors, rest]);
+  expect(unbilled('Доставка')).toEqual([waste, rest]);
+  expect(unbilled('Доставка дверей')).toEqual([city, waste, rest]);
+  expect(unbilled('Вывоз мусора')).toEqual([city, doors, rest]);
   const april = {from: '2026-04-01', to: '2026-04-05'};
-  expect(unbilled('Выезд', april)).toBe(0);
+  expect(unbilled('Выезд', april)).toEqual([]);
   const lines = [extraLine('Выезд', 'усл', 1, 900_00)];
   saveSentReport(db, {objectId: site, period: MARCH, lines, format: 'pdf'}, deps);
   deps.at('2026-04-06T09:00:00.000Z');
   pay('Доставка манипулятор', 6000_00);
-  expect(unbilled('Выезд', april)).toBe(6000_00);
+  expect(unbilled('Выезд', april)).toEqual(['Доставка манипулятор 6000']);
 });

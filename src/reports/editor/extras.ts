@@ -9,16 +9,19 @@ import {getSetting, setJsonSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
+  capitalized,
   formatRub,
-  isDelivery,
+  groupBy,
   isWorthReminding,
   kopecks,
   lineAmount,
+  nameScore,
   sentTotal,
   sumKopecks,
 } from '#/domain';
 import {amountToStore} from '#/ledger/limits';
 import {receivedByObject} from '#/ledger/money/cash';
+import {isReturn} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 
 /** A charge beyond the books, such as delivery, as the user last billed it. */
@@ -116,16 +119,16 @@ export function rememberExtra(db: Database, extra: RememberedExtra, deps: Servic
 }
 
 /**
- * What delivery has cost in the days of a report, and before them since the last one went out, as long as none of its
- * lines charges any.
+ * What was spent on the object beside material in the days of a report, and before them since the last one went out, by
+ * what it was spent on: delivery, a container for waste. Without what the report charges: a line that bears the name of
+ * one expense stands for that alone, any other one for all that it speaks of.
  */
-export function unbilledDelivery(
+export function unbilledExpenses(
   db: Database,
   objectId: string,
   {from, to}: Period,
   lines: readonly Pick<ReportLine, 'kind' | 'name'>[],
-): Money {
-  if (lines.some(({kind, name}) => kind === 'extra' && isDelivery(name))) return 0;
+): {name: string; amount: Money}[] {
   const isLive = and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
   const lastSent = db
     .select({at: sql`max(coalesce(${reports.edited_at}, ${reports.sent_at}))`})
@@ -143,8 +146,18 @@ export function unbilledDelivery(
       ),
     )
     .all()
-    .filter(({note}) => note && isDelivery(note));
-  return sumKopecks(spent.map(({amount}) => amount));
+    .filter(({note}) => !isReturn(note ?? ''));
+  const expenses = groupBy(spent, ({note}) => capitalized(note?.trim() || 'Прочие расходы'));
+  const charged = lines.filter(({kind}) => kind === 'extra').map(({name}) => name);
+  const others = charged.filter(name => !expenses.has(name));
+  return Array.from(expenses, ([name, ops]) => {
+    return {name, amount: sumKopecks(ops.map(({amount}) => amount))};
+  }).filter(
+    ({name, amount}) =>
+      isWorthReminding(amount) &&
+      !charged.includes(name) &&
+      !others.some(other => nameScore(name, other) > 0),
+  );
 }
 
 /** More would be an advance on work to come. */

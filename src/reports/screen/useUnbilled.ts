@@ -11,7 +11,7 @@ import {
   roomsOf,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
-import {paidBeyondBills, roundedUp, unbilledDelivery} from '#/reports/editor/extras';
+import {paidBeyondBills, roundedUp, unbilledExpenses} from '#/reports/editor/extras';
 import {addLine, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
@@ -64,13 +64,13 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     unbilled.push({text, label: 'Добавить в отчёт', onPress});
   };
 
-  const [delivery] = useDbQuery(
-    () => (isOpen && period ? unbilledDelivery(db, objectId, period, lines) : 0),
+  const [expenses] = useDbQuery(
+    () => (isOpen && period ? unbilledExpenses(db, objectId, period, lines) : []),
     [db, objectId, isOpen, period, lines],
   );
-  if (isWorthReminding(delivery)) {
-    const text = `Доставка за ${formatRub(delivery)} записана расходом, а в отчёте её нет.`;
-    charge('Доставка', delivery, text);
+  for (const {name, amount} of expenses) {
+    const text = `Расход «${name}» на ${formatRub(amount)} в отчёт не вошёл. Если за это платит заказчик, добавьте.`;
+    charge(name, amount, text);
   }
 
   const {billed} = reportTotals(billedLines(session));
