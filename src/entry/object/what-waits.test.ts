@@ -252,7 +252,7 @@ test.each([300_00, 1_500_00])(
     createCashOp(db, {...payment, amount: 1_200_00 + beyond, object_id: site}, deps);
     const texts = () => whatWaits(db, site, TODAY).map(({text}) => text.replaceAll('\u00a0', ' '));
     const named = expect.stringMatching(
-      `на ${formatRub(beyond).replaceAll('\u00a0', ' ')} больше.* добавьте их`,
+      `на ${formatRub(beyond).replaceAll('\u00a0', ' ')} больше.* добавьте их .*«Принят на словах»`,
     ) as unknown;
     expect(texts()).toEqual([named]);
 

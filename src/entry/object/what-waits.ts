@@ -175,7 +175,7 @@ function paidUnbilled(objectId: string, {due, received, work, material}: NeverBi
 function paidBeyond(objectId: string, {due, received}: NeverBilled): Waiting[] {
   const beyond = kopecks(received - due);
   if (!isWorthReminding(beyond)) return [];
-  const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их. Если это цена за всё, добавьте их в отчёт своей строкой, иначе они останутся вашим долгом.`;
+  const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их. Если это цена за всё, добавьте их в отчёт своей строкой и отправьте его или нажмите «Принят на словах», иначе они останутся вашим долгом.`;
   return [{text, way: reportsWay(objectId)}];
 }
 

@@ -92,7 +92,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     }
   } else if (roundedUp(paid, billed) > 0) {
     const beyond = roundedUp(paid, billed);
-    const text = `Заказчик уже заплатил на ${formatRub(beyond)} больше. Если это не аванс, а цена за всё, добавьте их, иначе они останутся вашим долгом.`;
+    const text = `Заказчик уже заплатил на ${formatRub(beyond)} больше. Если это не аванс, а цена за всё, добавьте их и отправьте отчёт или нажмите «Принят на словах», иначе они останутся вашим долгом.`;
     charge(ROUNDING, beyond, text);
   }
 
