@@ -53,17 +53,24 @@ export function elsewhereWith(
   return {found: `${PERHAPS_THERE}${then}. Если её нет и там, внесите чек`};
 }
 
-/** What there is to say of the first of the materials of which there is anything. */
-export function firstFound<Lacking>(
+/** What there is to say of the first of the materials of which there is anything; among others it names that one. */
+export function firstFound<Lacking extends Pick<Named, 'name'>>(
   materials: readonly Lacking[],
   find: (material: Lacking) => string | null,
 ) {
   for (const material of materials) {
     const found = find(material);
-    if (found) return {material, found};
+    if (found) return {material, found: materials.length > 1 ? saidOf(material, found) : found};
   }
   return null;
 }
+
+function saidOf({name}: Pick<Named, 'name'>, found: string): string {
+  const said = found.includes(`«${name}»`) ? found : `«${name}» - ${continued(found)}`;
+  return `${said}. Остальное - возможно, не внесён чек`;
+}
+
+const continued = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1);
 
 function foundElsewhere(db: Database, place: PlaceId, material: Named): string | null {
   const coming = material.isOnReceipt ? ON_RECEIPT : null;
@@ -84,8 +91,7 @@ function foundElsewhere(db: Database, place: PlaceId, material: Named): string |
 
 /** Ends a text that names something likelier than what `elsewhere` has found. */
 export function orElse(found: string | null): string {
-  const otherwise = found && found.charAt(0).toLowerCase() + found.slice(1);
-  return `, а если нет, ${otherwise ?? 'внесите чек или приход'}`;
+  return `, а если нет, ${found ? continued(found) : 'внесите чек или приход'}`;
 }
 
 /** Of material that lies there without a price. */

@@ -61,6 +61,25 @@ it('asks for receipts and income that the report may lack', () => {
   ]);
 });
 
+it('tells which of the lacking materials the customer has brought', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [here, skirting, board] = [object(), material({name: 'Плинтус'}), material({name: 'ГКЛ'})];
+  buy(skirting, 10, 0, object(), {is_customer_supplied: true});
+  const lacking = () => reportChecks(db, here, {from: '2026-03-01', to: TODAY}, TODAY);
+  const use = (material_id: string) =>
+    createManualWriteoff(db, {material_id, qty: 4, object_id: here}, deps);
+  use(skirting);
+  expect(lacking()).toEqual([
+    expect.stringMatching(/^Списано больше, чем пришло: Плинтус\. Его привёз заказчик: /),
+  ]);
+  use(board);
+  expect(lacking()).toEqual([
+    expect.stringMatching(
+      /: ГКЛ, Плинтус\. «Плинтус» - его привёз заказчик: .*\. Остальное - возможно, не внесён чек\.$/,
+    ),
+  ]);
+});
+
 it('asks for unfinished work of its own days, and of those that nobody has named', () => {
   const {db, deps, object} = openBooks();
   const draft = {note: 'Кухня', qty: {}, wo: {}, woOff: {}, woSwap: {}, extraWo: [], photos: []};
