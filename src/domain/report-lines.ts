@@ -259,11 +259,12 @@ export const WHOLE = 'под ключ';
 const isOwnPrice = ({kind, name}: {kind?: ReportLineKind; name?: string}): boolean =>
   kind === 'work' && name !== undefined && name.includes(WHOLE);
 
+export const isBilledPrice = (line: LineInRoom): boolean => isOwnPrice(line) && line.qty_billed > 0;
+
 /** A line that charges all of a room at once: one of the user's own, or work that is recorded so. */
 export const isRoomPrice = (line: LineInRoom): boolean =>
   Boolean(line.zone) &&
-  (isAgreedSum(line) ||
-    (isOwnPrice(line) && line.qty_billed > 0 && roomNamed(line.name, [line.zone!]) !== undefined));
+  (isAgreedSum(line) || (isBilledPrice(line) && roomNamed(line.name, [line.zone!]) !== undefined));
 
 type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
 
@@ -278,7 +279,9 @@ export const chargesOfRoom = <Line extends LineInRoom>(
 
 /** The user's own lines that are for no single room, and may stand for whatever he took out: only he knows. */
 export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
-  bill.filter(line => !line.zone && isAgreedSum(line));
+  bill.filter(
+    line => (!line.zone && isAgreedSum(line)) || (isBilledPrice(line) && !isRoomPrice(line)),
+  );
 
 /** The rooms for one of which an own line may be: first those in which its bill has work, then others of the object. */
 export function roomsOf(lines: readonly LineInRoom[], others: readonly string[]): string[] {
@@ -319,7 +322,7 @@ export const inRoom = (line: ReportLine, zone: string | undefined): ReportLine =
  */
 export function coveredByOwnLines(bill: readonly LineInRoom[]) {
   const recorded = bill.filter(line => line.qty_fact > 0);
-  const works = recorded.filter(({kind}) => kind === 'work');
+  const works = recorded.filter(line => line.kind === 'work' && !isBilledPrice(line));
   const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
   const isForAll = works.length > 0 && works.every(isOut) && agreedSums(bill).length > 0;
   const isCovered = (work: WorkInRoom) => isForAll || chargesOfRoom(bill, work).length > 0;

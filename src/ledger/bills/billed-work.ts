@@ -189,14 +189,10 @@ function unbilledDays(
     date: outputs.work_date,
     work: sql<Money>`sum(${outputs.total})`,
   };
-  const priced = workAtRoomPrices(db, inForce, {objectIds, period});
-  const isPriced = isOneOf(
-    outputs.id,
-    priced.map(({id}) => id),
-  );
+  const dayKey = ({object, date}: {object: string; date: string}) => [object, date].join();
+  const priced = groupBy(workAtRoomPrices(db, inForce, {objectIds, period}), dayKey);
   const isWanted = and(
     isOpenWork,
-    not(isPriced),
     objectIds && isOneOf(outputs.object_id, objectIds),
     period && between(outputs.work_date, period.from, period.to),
   );
@@ -205,7 +201,11 @@ function unbilledDays(
     .from(outputs)
     .where(isWanted)
     .groupBy(outputs.object_id, outputs.work_date)
-    .all();
+    .all()
+    .flatMap(done => {
+      const atPrices = sumKopecks((priced.get(dayKey(done)) ?? []).map(({work}) => work));
+      return done.work > atPrices ? {...done, work: kopecks(done.work - atPrices)} : [];
+    });
   const ofPeriod = inForce.filter(
     ({from, to}) => !period || (from <= period.to && period.from <= to),
   );

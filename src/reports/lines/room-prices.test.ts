@@ -3,6 +3,7 @@ import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, reportTotals, roomsOf} from '#/domain';
 import {billedOn} from '#/ledger/bills/billed-on';
+import {unbilledParts} from '#/ledger/bills/billed-work';
 import {billsInForce} from '#/ledger/bills/billing';
 import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
@@ -11,6 +12,7 @@ import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {workAtOldPrice} from '#/ledger/output/recorded-price';
+import {createOutput} from '#/ledger/output/outputs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createReport, deleteDraft, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
@@ -380,4 +382,48 @@ test('a raised price asks for no other of work that was billed at the price of i
   expect(workAtOldPrice(db, [putty], change)).toBeNull();
   work(putty, 30, THIRD.from, {note: 'Зал'});
   expect(workAtOldPrice(db, [putty], change)).toMatchObject({qty: 30, corrected: 12_000_00});
+});
+
+test('a price without a room is named beside other work, and stands for what is taken out for it', () => {
+  const {db, site, priced, work, send, offered} = openPricedBedroom();
+  const others = offered();
+  work(priced('Плитка', 1_500_00), 20, SECOND.from);
+  work(priced('Санузел под ключ', 95_000_00), 1, SECOND.from);
+  const lines = startLines(db, site, SECOND);
+  expect(chargedTwice(lines, [])).toEqual([expect.stringMatching(/«Санузел под ключ» .* 30\s000/)]);
+  const alone = lines.map(line =>
+    line.name === 'Плитка' ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  expect(chargedTwice(alone, [])).toEqual([]);
+  const id = send(SECOND, alone);
+  expect(leftOutBefore(db, site, THIRD).filter(({isAgreed}) => !isAgreed)).toHaveLength(
+    others.length,
+  );
+  expect(billsInForce(db, site).map(bill => bill.id)).toContain(id);
+});
+
+test('the first half of a room’s price is named beside the whole', () => {
+  const {db, site, priced, work, send, others} = openPricedBedroom();
+  const advance = extraLine('Туалет под ключ, аванс', 'усл', 1, 30_000_00);
+  send(SECOND, [inRoom(advance, 'Туалет')]);
+  work(priced('Туалет под ключ', 60_000_00), 1, THIRD.from, {note: 'Туалет'});
+  expect(chargedTwice(startLines(db, site, THIRD), others('', true))).toEqual([
+    expect.stringMatching(/«Туалет» уже выставлено 30\s000.*вычтите/),
+  ]);
+});
+
+test('of a record with a price and other work in its room, the price is still to be billed', () => {
+  const {db, deps, site, priced, send} = openPricedBedroom();
+  const advance = extraLine('Туалет под ключ, аванс', 'усл', 1, 30_000_00);
+  send(SECOND, [inRoom(advance, 'Туалет')]);
+  const items = [
+    {object_work_id: priced('Туалет под ключ, остаток', 30_000_00), qty: 1},
+    {object_work_id: priced('Затирка', 250_00), qty: 16},
+  ];
+  createOutput(
+    db,
+    {object_id: site, work_date: THIRD.from, note: 'Туалет', items, writeoffs: []},
+    deps,
+  );
+  expect(unbilledParts(db, [site]).get(site)).toMatchObject([{since: THIRD.from, work: 30_000_00}]);
 });

@@ -1,12 +1,15 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
 import {
+  agreedSums,
   chargesOfRoom,
   formatPeriod,
   formatRub,
+  isBilledPrice,
   isRoomPrice,
   isUsedByWork,
   reportTotals,
+  roomKey,
 } from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {withOwnPrices} from '#/ledger/bills/room-prices';
@@ -33,7 +36,8 @@ export const billsOfRooms = (
 const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =>
   prices.flatMap(price => {
     const done = works.filter(work => chargesOfRoom([price], work).length > 0);
-    return done.length > 0 ? [{...price, work: reportTotals(done).billed}] : [];
+    const names = [...new Set(done.map(({name}) => name))].join(', ');
+    return done.length > 0 ? [{...price, names, work: reportTotals(done).billed}] : [];
   });
 
 const worksOf = (lines: readonly ReportLine[], isBilled: boolean) =>
@@ -43,8 +47,8 @@ const worksOf = (lines: readonly ReportLine[], isBilled: boolean) =>
 export function inRoomPrices(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
   const notesOn = (lines: readonly ReportLine[], where = '') =>
     pricesOf(lines, worksOf(bill, false)).map(
-      ({name, zone}) =>
-        `Работы в комнате «${zone}» выключены: «${name}»${where} стоит за всю комнату. Что сделано сверх этой цены, включите.`,
+      ({name, names, zone}) =>
+        `В комнате «${zone}» выключено: ${names}. «${name}»${where} стоит за всю комнату. Что сделано сверх этой цены, включите.`,
     );
   const works = [
     ...notesOn(bill),
@@ -60,6 +64,26 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
   ];
 }
 
+/** Work that is a price itself, where no room tells what it stands for. */
+function besidePrices(bill: readonly ReportLine[]): string[] {
+  const works = worksOf(bill, true).filter(line => !isBilledPrice(line));
+  return agreedSums(bill).flatMap(price => {
+    const beside = works.filter(({zone}) => !zone || !price.zone || zone === price.zone);
+    return price.kind === 'work' && beside.length > 0
+      ? `Рядом с «${price.name}» выставлены другие работы на ${formatRub(reportTotals(beside).billed)}. Если они входят в эту цену, уберите их.`
+      : [];
+  });
+}
+
+/** A room is often paid in two halves, and its work recorded as a whole. */
+const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
+  lines
+    .filter(line => isRoomPrice(line) && roomKey(line.zone) === roomKey(price.zone))
+    .map(
+      line =>
+        `За комнату «${price.zone}» уже выставлено ${formatRub(reportTotals([line]).billed)}: «${line.name}» в отчёте за ${formatPeriod(bill)}. Если «${price.name}» - вся цена, вычтите это.`,
+    );
+
 /** The customer would pay for a room at its price, and for its work as well. */
 export function chargedTwice(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
   const noteOn = (price: string, where: string, way: string) =>
@@ -67,6 +91,10 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
   const noteHere = (price: string) => noteOn(price, 'здесь', 'уберите их');
   const notes = [
     ...pricesOf(bill, worksOf(bill, true)).map(({name}) => noteHere(`«${name}»`)),
+    ...besidePrices(bill),
+    ...bill
+      .filter(isRoomPrice)
+      .flatMap(price => others.flatMap(other => paidInParts(price, other))),
     ...others.flatMap(other => {
       const there = `в отчёте за ${formatPeriod(other.bill)}`;
       return [
