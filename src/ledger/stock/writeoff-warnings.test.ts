@@ -12,6 +12,7 @@ const CABLE: WriteoffMaterial = {
 };
 const NO_PRICE =
   '«Кабель»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽, пока не внесёте чек или приход.';
+const PERHAPS_HIS = ' Если его привёз заказчик, отметьте в приходе «Материал заказчика».';
 
 test.each<[string, Partial<WriteoffMaterial>, number[], string[]]>([
   ['enough', {}, [1.5, 0.5], []],
@@ -32,7 +33,14 @@ test.each<[string, Partial<WriteoffMaterial>, number[], string[]]>([
     ],
   ],
   ['customer material without a price', {avg_price: 0, customer_on_object: 2}, [2], []],
-  ['own material without a price', {avg_price: 0, customer_on_object: 1}, [2], [NO_PRICE]],
+  [
+    'own material without a price',
+    {avg_price: 0, customer_on_object: 1},
+    [2],
+    [NO_PRICE + PERHAPS_HIS],
+  ],
+  ['the same on a crew object', {avg_price: 0, brigade: true}, [2], [NO_PRICE]],
+  ['the same in the warehouse', {avg_price: 0, warehouse: true}, [2], [NO_PRICE]],
   [
     'what was bought for nothing',
     {avg_price: 0, bought_for_nothing: true},
@@ -54,7 +62,12 @@ test.each<[string, Partial<WriteoffMaterial>, number[], string[]]>([
 ])('writing off %s', (_case, material, quantities, texts) => {
   const lines = quantities.map(qty => ({material_id: 'cable', qty}));
   const issues = writeoffIssues([{...CABLE, ...material}], lines);
-  expect(issues).toEqual(texts.map(text => ({material_id: 'cable', text})));
+  expect(issues).toEqual(
+    texts.map(text => {
+      const his = text.endsWith(PERHAPS_HIS) && {isPerhapsBrought: true};
+      return {material_id: 'cable', text, ...his};
+    }),
+  );
 });
 
 test('the source names every part that gives something', () => {

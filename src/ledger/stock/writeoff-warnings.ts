@@ -32,7 +32,7 @@ export interface WriteoffIssue {
   material_id: string;
   text: string;
   /** The customer may have brought it. */
-  isAwaited?: boolean;
+  isPerhapsBrought?: boolean;
   /** The work to be corrected instead. */
   record?: string;
 }
@@ -57,7 +57,7 @@ export function writeoffIssues(
     const {stock_qty, avg_price, customer_on_object = 0, bought_for_nothing} = material;
     const own = roundQty(qty - Math.min(qty, customer_on_object));
     if (own > 0 && material.awaited) {
-      return [{material_id, text: awaitedText(material), isAwaited: true}];
+      return [{material_id, text: awaitedText(material), isPerhapsBrought: true}];
     }
     const isUnpriced = own > 0 && avg_price <= 0;
     if (qty <= stock_qty) {
@@ -66,12 +66,14 @@ export function writeoffIssues(
     }
     const found = elsewhereOf?.(material, qty);
     if (!found && material.unkept) return [];
+    const isNeverBought = isUnpriced && !bought_for_nothing;
+    const isPerhapsBrought = isNeverBought && !material.brigade && !material.warehouse;
     const text = found
       ? foundText(material, qty, found)
-      : isUnpriced && !bought_for_nothing
-        ? unpricedText(material)
+      : isNeverBought
+        ? unpricedText(material, isPerhapsBrought)
         : shortText(material, qty, elsewhereOf !== undefined);
-    return [{material_id, text}];
+    return [{material_id, text, ...(isPerhapsBrought && {isPerhapsBrought})}];
   });
 }
 
@@ -79,8 +81,11 @@ function awaitedText({name}: WriteoffMaterial): string {
   return `«${name}»: по списку «Купить» такой материал привозит заказчик. Если взяли его, внесите приходом с отметкой «Материал заказчика», иначе спишется ваш.`;
 }
 
-function unpricedText({name}: WriteoffMaterial): string {
-  return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽, пока не внесёте чек или приход.`;
+function unpricedText({name}: WriteoffMaterial, isPerhapsBrought: boolean): string {
+  const his = isPerhapsBrought
+    ? ' Если его привёз заказчик, отметьте в приходе «Материал заказчика».'
+    : '';
+  return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽, пока не внесёте чек или приход.${his}`;
 }
 
 function freeText({name}: WriteoffMaterial): string {

@@ -130,8 +130,8 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     [db, dictation, draft, onMoved],
   );
   const siteDoubt = useSiteDoubt(dictation, draft, move);
-  const isAwaited = (line: VoiceWriteoffLine) =>
-    issues.some(issue => issue.isAwaited && issue.material_id === line.material_id);
+  const isPerhapsBrought = (line: VoiceWriteoffLine) =>
+    issues.some(issue => issue.isPerhapsBrought && issue.material_id === line.material_id);
   const day = date.iso ?? dictation.start.date;
   const bring = ({material_id}: VoiceWriteoffLine) => {
     const take = () => bringByCustomer(db, object.id, draft, material_id!, day, seedDeps);
@@ -221,7 +221,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             objectId={object.id}
             issue={textsOf(shown, line.material_id)}
             source={sources.get(line.key)}
-            onBrought={isAwaited(line) ? bring : null}
+            onBrought={isPerhapsBrought(line) ? bring : null}
             onChange={form.changeWriteoff}
             onNewMaterial={makeMaterial}
           />

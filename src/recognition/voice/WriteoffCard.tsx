@@ -17,7 +17,7 @@ type WriteoffCardProps = {
   issue?: string;
   /** Where the quantity would come from. */
   source?: string;
-  /** For what the customer was to bring. */
+  /** For what the customer may have brought. */
   onBrought: ((line: VoiceWriteoffLine) => void) | null;
   onChange: ChangeLine<VoiceWriteoffLine>;
   /** The line takes the new material. */

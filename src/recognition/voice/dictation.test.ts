@@ -602,7 +602,7 @@ describe('booking', () => {
     const wish = {name: '', material_id: cable, object_id: site, who: 'customer'} as const;
     addBuyItem(db, wish, deps);
     const {issues} = previewWriteoffs(db, site, listMaterials(db), edited({}), TODAY);
-    expect(issues.map(({isAwaited = false}) => isAwaited)).toEqual([false]);
+    expect(issues.map(({isPerhapsBrought = false}) => isPerhapsBrought)).toEqual([false]);
   });
 
   it('takes for the customer’s what he was to bring, once he has brought it', () => {
@@ -613,11 +613,21 @@ describe('booking', () => {
     want(object('Дача'), 30);
     expect(preview().issues).toEqual([]);
     want(site, 30);
-    expect(preview().issues).toMatchObject([{material_id: cable, isAwaited: true}]);
+    expect(preview().issues).toMatchObject([{material_id: cable, isPerhapsBrought: true}]);
     bringByCustomer(db, site, open().start, cable, TODAY, deps);
     expect(preview().issues).toEqual([]);
     expect([...preview().sources.values()]).toEqual(['заказчика 30\u00a0м (0\u00a0₽)']);
     expect([listOpenBuy(db).length, at(cable, site)]).toEqual([1, [0, 30]]);
+  });
+
+  it('takes for the customer’s also what nobody was to bring and the user has never bought', () => {
+    const {db, deps, site, conduit, edited} = dictated();
+    const used = {material_id: conduit};
+    const preview = () =>
+      previewWriteoffs(db, site, listMaterials(db), edited({used}), TODAY).issues;
+    expect(preview()).toMatchObject([{material_id: conduit, isPerhapsBrought: true}]);
+    bringByCustomer(db, site, edited({used}), conduit, TODAY, deps);
+    expect(preview()).toEqual([]);
   });
 
   it('asks for the customer’s own where it was ticked off, by a name without a card', () => {
@@ -625,7 +635,7 @@ describe('booking', () => {
     const preview = () => previewWriteoffs(db, site, listMaterials(db), edited({}), TODAY).issues;
     const wish = {name: 'кабель', qty: 80, unit: 'м', object_id: site, who: 'customer'} as const;
     setBuyDone(db, addBuyItem(db, wish, deps), true, deps);
-    expect(preview()).toMatchObject([{material_id: cable, isAwaited: true}]);
+    expect(preview()).toMatchObject([{material_id: cable, isPerhapsBrought: true}]);
     bringByCustomer(db, site, open().start, cable, TODAY, deps);
     expect(preview()).toEqual([]);
   });
@@ -668,7 +678,7 @@ describe('booking', () => {
     deps.at('2026-03-12T09:00:00.000Z');
     const wish = {name: 'кабель', qty: 80, unit: 'м', object_id: site, who: 'customer'} as const;
     setBuyDone(db, addBuyItem(db, wish, deps), true, deps);
-    expect(preview()).toMatchObject([{isAwaited: true}]);
+    expect(preview()).toMatchObject([{isPerhapsBrought: true}]);
     deps.at('2026-03-13T09:00:00.000Z');
     use();
     expect(preview()).toEqual([]);
