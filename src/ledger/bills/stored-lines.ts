@@ -76,8 +76,9 @@ export function linesInRooms(
   db: Database,
   objectId: string,
   {id, ...period}: Period & {id?: string | undefined},
+  at = linesStoredAt(db, id),
 ): readonly ReportLine[] {
-  const [lines, at] = [storedLines(db, id), linesStoredAt(db, id)];
+  const lines = storedLines(db, id);
   if (!at) return lines;
   const inRooms = inRoomsOfToday(db, lines, {objectId, period, at});
   return inRoomsBegunSince(db, inRooms, {objectId, at});

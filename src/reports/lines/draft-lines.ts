@@ -202,7 +202,8 @@ function ofRecords(
 ): DraftLines & {sentTotal: Money | null} {
   const isSent =
     id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
-  const stored = linesInRooms(db, objectId, {id, ...period});
+  const storedAt = linesStoredAt(db, id);
+  const stored = linesInRooms(db, objectId, {id, ...period}, storedAt);
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
   const {lines: material, usedUp} = recordedMaterial(db, objectId, period, agreed);
   const recorded = [...factLines(workRows), ...material];
@@ -216,8 +217,8 @@ function ofRecords(
   const before = unsaved?.change(known) ?? known;
   const all = carryAdjustments(fact, before.map(isSent ? asAgreed : followsTool(fact)));
   const byHand = new Set(before.filter(line => !known.includes(line)).map(placeKey));
-  const laidOver = withoutIncluded(db, objectId, all, usedUp, linesStoredAt(db, id)).map(
-    (line, i) => (byHand.has(placeKey(line)) ? all[i]! : line),
+  const laidOver = withoutIncluded(db, objectId, all, usedUp, storedAt).map((line, i) =>
+    byHand.has(placeKey(line)) ? all[i]! : line,
   );
   const charged = isSent ? withoutCovered(laidOver, stored, before) : laidOver;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
