@@ -12,6 +12,8 @@ import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 import {Agreement} from '#/sync/pass/rivals/agreement';
 import {dropBilledDrafts} from '#/sync/pass/rivals/billed-drafts';
+import {keepOneOfTwo} from '#/sync/pass/rivals/deleted-twins';
+import {trashDeletedWork} from '#/sync/pass/rivals/deleted-work';
 import {
   deletedPlacesOf,
   hasUnsentRecords,
@@ -250,6 +252,11 @@ export class Intake {
     for (const id of boughtInstead(tx, [...this.boughtElsewhere])) {
       ifAllowed(tx, one => settlePlaces(one, id, this.deps));
     }
+    const {deleted} = this.rivals;
+    for (const [entity, changed] of this.changed) {
+      keepOneOfTwo(tx, entity, {changed, deleted}, this.deps);
+    }
+    trashDeletedWork(tx, this.changed.get('outputs')!, this.deps);
     followPrices(tx, this.newPrices, this.deps);
     if (this.hasBills) dropBilledDrafts(tx, this.deps);
   }

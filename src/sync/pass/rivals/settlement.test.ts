@@ -318,6 +318,28 @@ test.each([
   expect(story(desk.db)).toMatchObject({money: [900, 1000, other.amount!]});
 });
 
+test.each<[phone: Acts, desk: Acts, earned: number]>([
+  [[], ['deletes the output'], 300],
+  [['corrects the output to 2 m'], ['deletes the output'], 600],
+  [[], ['corrects the output to 2 m', 'deletes the output'], 600],
+])(
+  'after %j here work that the desk %j comes back from this trash',
+  async (here, there, earned) => {
+    const {devices, act, story, expectSameEverywhere} = await openDevices();
+    const {phone, desk, tablet} = devices as Record<'phone' | 'desk' | 'tablet', Device>;
+    act('phone', here, 0);
+    for (const [at, one] of there.entries()) act('desk', [one], 1 + at);
+    for (const device of [phone, desk, phone, tablet]) await device.sync(true);
+    expect(story(phone.db)).toMatchObject({earned: [], pipes: [19, 1]});
+    expect(listTrash(phone.db, phone.deps)).toMatchObject([{kind: 'output', amount: earned}]);
+    for (const name of ['phone', 'desk']) act(name, [BACK], 3);
+    for (const device of [phone, desk, tablet, phone, desk]) await device.sync(true);
+    expect(story(desk.db)).toMatchObject({earned: [earned], pipes: [19 - earned / 300, 1]});
+    expect(listTrash(phone.db, phone.deps)).toEqual([]);
+    expectSameEverywhere();
+  },
+);
+
 test('what two devices have deleted comes back whole', async () => {
   const {devices, act, story} = await openDevices();
   const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
