@@ -1,14 +1,15 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
+import {purchases} from '#/db/schema/ledger';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {purchases} from '#/db/schema/ledger';
-import {findRow} from '#/db/find-row';
 import {createOutput} from '#/ledger/output/outputs';
 import {pricesBefore} from '#/ledger/output/recorded-price';
 import {createUse} from '#/ledger/stock/reusable';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import {descendants} from '#/ledger/trash/versions';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import {findRecords, undoneIds} from './id-budget';
@@ -121,6 +122,13 @@ function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booke
   return {given: planner.given, mayBeEmpty: hasUses || takesWhatThereIs(request)};
 }
 
+/** As the last acceptance had booked it, and the owner corrected it. */
+function undonePurchase(tx: Database, request: PlacedRequest): string | undefined {
+  const booked = findRecords(tx, undoneIds(request)).filter(({entity}) => entity === 'purchases');
+  const last = booked.slice(-1).map(({id}) => id);
+  return descendants(tx, 'purchase', last).at(-1)?.id;
+}
+
 function bookPurchase(
   tx: Database,
   {request, choices, photos}: Booking,
@@ -137,9 +145,9 @@ function bookPurchase(
     no_document: photos.length === 0,
     cash_out: request.paid_by !== 'member',
   };
-  const undone = findRecords(tx, undoneIds(request)).find(({entity}) => entity === 'purchases');
+  const undone = undonePurchase(tx, request);
   // What was used of it comes from it again.
-  if (undone) restorePurchase(tx, findRow(tx, purchases, undone.id)!, purchase, deps);
+  if (undone) restorePurchase(tx, findRow(tx, purchases, undone)!, purchase, deps);
   else createManualPurchase(tx, purchase, deps);
   return {given: [], mayBeEmpty: false};
 }

@@ -2,6 +2,7 @@ import {describe, expect, test, vi} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {addToJournal, recordOrigins} from '#/ledger/crews/origins';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit, splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
@@ -165,6 +166,24 @@ test('what was used of a purchase comes from it again once it is accepted anew',
   const lines = [itemLine({...line, qty: 60, price: 42_00})];
   await apply({...bought, lines, apply_gen: 1});
   expect(places()).toEqual(right);
+});
+
+test('what a purchase has brought is wanted no more, however often it was corrected and accepted anew', async () => {
+  const {db, deps, house, cable, purchase, apply, finish} = undoingBooks();
+  addBuyItem(db, {name: '', material_id: cable, qty: 10, object_id: house, who: 'self'}, deps);
+  const bought = purchase();
+  for (const apply_gen of [0, 1, 2]) {
+    deps.at(`2026-03-12T1${apply_gen}:00:00.000Z`);
+    const records = await apply({...bought, apply_gen});
+    expect(listOpenBuy(db)).toEqual([]);
+    const {id} = records.find(({entity}) => entity === 'purchases')!;
+    const {purchase: row, items} = getPurchaseForEdit(db, id)!;
+    deps.at(`2026-03-12T1${apply_gen}:20:00.000Z`);
+    updatePurchase(db, id, {...row, items, supplier: 'Рынок'}, deps);
+    deps.at(`2026-03-12T1${apply_gen}:40:00.000Z`);
+    expect(await finish({...bought, apply_gen})).toBe('done');
+    expect(listOpenBuy(db)).toMatchObject([{qty: 10}]);
+  }
 });
 
 test.each([0, 30])(
