@@ -11,8 +11,7 @@ import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {wantedElsewhere} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
-import {changeFollowing} from '#/ledger/buying/following-records';
-import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
+import {isPaidByUser} from '#/ledger/buying/purchase-edits';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import type {CashOp} from '#/ledger/money/cash';
@@ -25,6 +24,7 @@ import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {useNewObject} from '#/widgets/forms/created-object';
 import {askAboutCount} from '#/widgets/forms/ask-about-count';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -49,7 +49,7 @@ import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import {askAboutExpenses} from './ask-about-expenses';
-import {askAboutFollowing} from './ask-about-following';
+import {askAboutFollowing, askAboutSplit} from './ask-about-following';
 import {askAboutIncome} from './ask-about-income';
 import {askAboutSum} from './ask-about-sum';
 import {useBookOnce} from './useBookOnce';
@@ -180,17 +180,9 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
       saved={edited}
       materials={materials}
       objects={movable.objects}
-      onSplit={(itemIds, object_id) => {
-        const items = edited.items.filter(({id}) => itemIds.includes(id));
-        askAboutFollowing(db, {...edited, items}, {object_id, items}, following =>
-          save(() => {
-            requireStored(form);
-            db.transaction(tx => {
-              splitPurchase(tx, edited.purchase.id, itemIds, object_id, seedDeps);
-              changeFollowing(tx, following, seedDeps);
-            });
-          }),
-        );
+      onSplit={(itemIds, target) => {
+        if (!attempt(() => requireStored(form))) return;
+        askAboutSplit(db, edited, itemIds, target, seedDeps, save);
       }}
     />
   );

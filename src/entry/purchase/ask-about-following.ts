@@ -1,13 +1,22 @@
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {rehearse} from '#/db/immediately';
 import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import type {Following} from '#/ledger/buying/following-records';
-import {followingRecords, movedOfPurchase} from '#/ledger/buying/following-records';
+import {
+  changeFollowing,
+  followingRecords,
+  movedOfPurchase,
+} from '#/ledger/buying/following-records';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import {splitPurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import type {PlaceId} from '#/ledger/stock/places';
 import {samePlace} from '#/ledger/stock/places';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
 import {askAboutReturn} from './ask-about-return';
 
 const ADVICE =
@@ -37,6 +46,29 @@ export function askAboutFollowing(
     {text: verb, onPress: () => goOn(following)},
     {text: 'Только закупку', onPress: () => goOn([])},
   ]);
+}
+
+/** The same for lines that go elsewhere. Where they can't, there is nothing to ask. */
+export function askAboutSplit(
+  db: Database,
+  saved: PurchaseForEdit,
+  itemIds: readonly string[],
+  object_id: PlaceId,
+  deps: ServiceDeps,
+  save: (write: () => void) => void,
+): void {
+  const split = (tx: Database) =>
+    void splitPurchase(tx, saved.purchase.id, itemIds, object_id, deps);
+  if (!attempt(() => rehearse(db, split))) return;
+  const items = saved.items.filter(({id}) => itemIds.includes(id));
+  askAboutFollowing(db, {...saved, items}, {object_id, items}, following =>
+    save(() =>
+      db.transaction(tx => {
+        split(tx);
+        changeFollowing(tx, following, deps);
+      }),
+    ),
+  );
 }
 
 const isMoved = ({was, now}: Following) => !samePlace(was.object_id, now.object_id);

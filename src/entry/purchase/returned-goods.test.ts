@@ -6,7 +6,7 @@ import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {listMaterials} from '#/ledger/stock/materials';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {editBooks} from '../../../tests/books/edited-books';
-import {askAboutFollowing, movedText} from './ask-about-following';
+import {askAboutFollowing, askAboutSplit, movedText} from './ask-about-following';
 import {askAboutSum} from './ask-about-sum';
 import {purchaseLines} from './purchase-form';
 import {openPurchase as openForm, savePurchase} from './purchase-record';
@@ -41,6 +41,25 @@ test('what went back to the shop lowers nothing that was used, and names the pur
   });
   expect(currentDialog()?.title).toBe('Материал уже списан');
   expect(currentDialog()?.message).toContain('Вернули товар из другой закупки?');
+});
+
+test('of lines that are used up nothing is asked before they are refused another place', () => {
+  const {db, deps, purchase, material, object, edit} = openPurchase();
+  const pipe = {material_id: material({name: 'Труба'}), qty: 3, price: 100_00};
+  const [line] = getPurchaseForEdit(db, purchase)!.items;
+  const saved = getPurchaseForEdit(db, edit(purchase, {items: [line!, pipe]}))!;
+  const part = (name: string) => {
+    const isMeant = name === 'Труба';
+    const parted = saved.items.filter(one => (one.material_id === pipe.material_id) === isMeant);
+    const ids = parted.map(({id}) => id);
+    askAboutSplit(db, saved, ids, object('Дача'), deps, write => write());
+  };
+  part('Кабель');
+  expect(currentDialog()?.message).toContain('уже израсходован');
+  closeDialog(currentDialog()!.id);
+  part('Труба');
+  expect(currentDialog()).toBeNull();
+  expect(getPurchaseForEdit(db, saved.purchase.id)).toBeNull();
 });
 
 test.each([
