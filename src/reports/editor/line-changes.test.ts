@@ -1,11 +1,11 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine, factLines, overrideLinePrice} from '#/domain';
+import {extraLine, factLines, markAdjusted, overrideLinePrice} from '#/domain';
 import {createUse} from '#/ledger/stock/reusable';
 import {addPeriodWork, removePeriodWork} from '#/reports/lines/additions';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import type {EditedLine} from '#/reports/lines/edited-lines';
-import {withUid} from '#/reports/lines/edited-lines';
+import {renewLines, withUid} from '#/reports/lines/edited-lines';
 import {getReportModel} from '#/reports/lines/period-model';
 import {reportForPeriod, saveDraft} from '#/reports/records/records';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
@@ -122,4 +122,17 @@ it('a price for a room stands for its work as long as it is there', () => {
   const inOther = followRoomPrices(beyond, replaceLine(beyond, {...price, zone: 'Ванная'}));
   expect(billed(inOther)).toEqual(['Штукатурка', 'Покраска']);
   expect(followRoomPrices(inOther, withoutLine(inOther, price.uid))).toEqual(works);
+});
+
+it('work bills what it did before, once a price for its room is gone', () => {
+  const work = (name: string, qty_billed: number) => {
+    const [line] = factLines([{name, zone: 'Спальня', unit: 'м²', qty: 20, price: 500_00}]);
+    return withUid(markAdjusted({...line!, qty_billed}));
+  };
+  const works = [work('Штукатурка', 18), work('Уборка', 0), work('Покраска', 20)];
+  const price = withUid({...extraLine('Под ключ', 'усл', 1, 45_000_00), zone: 'Спальня'});
+  const priced = followRoomPrices(works, [...works, price]);
+  const stored = priced.map(({qtyWithoutPrice: _, ...line}) => line);
+  const readAgain = renewLines(priced, stored);
+  expect(followRoomPrices(readAgain, withoutLine(readAgain, price.uid))).toEqual(works);
 });

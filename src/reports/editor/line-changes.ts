@@ -39,7 +39,7 @@ export function takeOutWork(lines: Lines, line: EditedLine, removed: Quantity): 
   return replaceLine(lines, markAdjusted({...remaining, qty_fact, qty_billed}));
 }
 
-/** What `before` a change had no price for all of a room is in that price now; what has lost its price is billed again. */
+/** What `before` a change had no price for all of a room is in that price now; what has lost its price is as it was. */
 export function followRoomPrices(before: Lines, lines: Lines): Lines {
   const roomsOf = (of: Lines) =>
     new Set(of.flatMap(({kind, zone}) => (kind === 'extra' && zone ? [roomKey(zone)] : [])));
@@ -47,8 +47,9 @@ export function followRoomPrices(before: Lines, lines: Lines): Lines {
   return lines.flatMap(line => {
     const room = roomKey(line.zone);
     if (line.kind !== 'work' || had.has(room) === has.has(room)) return line;
+    const {qtyWithoutPrice = line.qty_fact, ...own} = line;
     return has.has(room)
-      ? leaveOut([line], line)
-      : markAdjusted({...line, qty_billed: line.qty_fact});
+      ? leaveOut([line], {...line, qtyWithoutPrice: line.qty_billed})
+      : markAdjusted({...own, qty_billed: qtyWithoutPrice});
   });
 }

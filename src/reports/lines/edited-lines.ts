@@ -1,4 +1,4 @@
-import type {Money, ReportLine} from '#/domain';
+import type {Money, Quantity, ReportLine} from '#/domain';
 import {
   agreedSums,
   chargedWithoutRecords,
@@ -18,7 +18,11 @@ import {
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 
 /** A line while it is edited; the number is its own for as long as the app runs and is never stored. */
-export type EditedLine = ReportLine & {uid: number};
+export type EditedLine = ReportLine & {
+  uid: number;
+  /** What it billed until a price for all of its room took it out. */
+  qtyWithoutPrice?: Quantity;
+};
 
 /** What the editor and the voice commands work on. */
 export interface ReportEditState {
@@ -116,9 +120,12 @@ export function renewLines(
 ): readonly EditedLine[] {
   const pairs = pairLines(fresh, shown);
   const renewed = new Map([...pairs].map(([line, {uid}]) => [uid, line]));
-  const kept = shown.flatMap(({uid, output_ids}): EditedLine[] => {
+  const kept = shown.flatMap(({uid, output_ids, qtyWithoutPrice}): EditedLine[] => {
     const line = renewed.get(uid);
-    return line ? [{...line, ...(output_ids && {output_ids}), uid}] : [];
+    const isOut = qtyWithoutPrice !== undefined;
+    return line
+      ? [{...line, ...(output_ids && {output_ids}), ...(isOut && {qtyWithoutPrice}), uid}]
+      : [];
   });
   return [...kept, ...fresh.filter(line => !pairs.has(line)).map(withUid)];
 }
