@@ -12,7 +12,6 @@ import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 import {Agreement} from '#/sync/pass/rivals/agreement';
 import {dropBilledDrafts} from '#/sync/pass/rivals/billed-drafts';
-import {keepOneOfTwo} from '#/sync/pass/rivals/deleted-twins';
 import {trashDeletedWork} from '#/sync/pass/rivals/deleted-work';
 import {
   deletedPlacesOf,
@@ -91,6 +90,8 @@ export class Intake {
   private readonly agreement = new Agreement();
   /** The purchases that others have changed: whether one stood here until they deleted it. */
   private readonly changed = new Map<string, boolean>();
+  /** The work that stood here until others deleted it. */
+  private readonly deletedWork: string[] = [];
   private deletedHere: ReadonlyMap<string, string> | null = null;
   /** With what has been corrected or deleted since. */
   private readonly boughtElsewhere = new Set<string>();
@@ -171,6 +172,7 @@ export class Intake {
       if (entity === 'purchases' && (record.deleted || !here?.deleted)) {
         this.changed.set(record.id, isGone);
       }
+      if (entity === 'outputs' && isGone) this.deletedWork.push(record.id);
       if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
       else if (waits && !this.settlement && this.agreement.isReached(tx, arrival)) {
         this.rivals.noteOpen(record, here!, {areAlike: true, clash: null});
@@ -252,11 +254,7 @@ export class Intake {
     for (const id of boughtInstead(tx, [...this.boughtElsewhere])) {
       ifAllowed(tx, one => settlePlaces(one, id, this.deps));
     }
-    const {deleted} = this.rivals;
-    for (const [entity, changed] of this.changed) {
-      keepOneOfTwo(tx, entity, {changed, deleted}, this.deps);
-    }
-    trashDeletedWork(tx, this.changed.get('outputs')!, this.deps);
+    trashDeletedWork(tx, this.deletedWork, this.deps);
     followPrices(tx, this.newPrices, this.deps);
     if (this.hasBills) dropBilledDrafts(tx, this.deps);
   }

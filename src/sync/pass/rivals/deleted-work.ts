@@ -15,10 +15,9 @@ import {descendants, live} from '#/ledger/trash/versions';
  */
 export function trashDeletedWork(
   tx: Database,
-  changed: ReadonlyMap<string, boolean>,
+  gone: readonly string[],
   deps: ServiceDeps,
 ): void {
-  const gone = [...changed].flatMap(([id, isGone]) => (isGone ? id : []));
   const origins = recordOrigins(tx, gone);
   for (const id of gone) {
     const versions = descendants(tx, 'output', [id]);

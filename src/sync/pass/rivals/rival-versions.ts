@@ -85,8 +85,6 @@ export class RivalVersions {
   /** Those that no revision tells of yet. */
   private readonly open = new Set<string>();
   private readonly pairs: Pair[] = [];
-  /** Those that one side has deleted after the other had corrected them. */
-  readonly deleted: Record<'here' | 'there', string[]> = {here: [], there: []};
 
   constructor(
     private readonly deps: ServiceDeps,
@@ -147,7 +145,6 @@ export class RivalVersions {
     const isGone = winner.standing.length + winner.versions.length === 0;
     const staying = isGone ? loser.restored : winner.standing;
     const losing = (isSettledHere ? [] : loser.standing).filter(id => !staying.includes(id));
-    if (isGone && losing.length > 0) this.deleted[isWinnerHere ? 'here' : 'there'].push(old);
     const [stands, gives] = [staying[0], losing[0]];
     const isPair = !joinsHere && !joinsThere && losing.length === 1 && staying.length === 1;
     const correct =
