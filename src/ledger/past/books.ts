@@ -204,7 +204,8 @@ export class CardBooks {
       // What a purchase has paid for since, be it for another object, was the user's own.
       const lacked = part === 'own' ? open : Math.min(open, this.unpaidOf(use.id));
       const due = isThere && !isSaid ? use.fromWarehouse : lacked;
-      const qty = roundQty(Math.min(Math.max(due, isSaid ? use.said[part] : 0), left));
+      const wanted = Math.max(due, isSaid ? use.said[part] : 0);
+      const qty = roundQty(Math.min(wanted, use.fromWarehouse, left));
       // What it took of this then, it takes of nothing later.
       const told = isSaid || isLater ? qty : left;
       use.said = {...use.said, [part]: Math.max(0, roundQty(use.said[part] - told))};

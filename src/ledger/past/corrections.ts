@@ -194,7 +194,8 @@ interface Told {
   are: StockRecord[];
 }
 
-export const owesSome = (places: Places) => [...places.values()].some(({own}) => own < 0);
+export const owesSome = (places: Places) =>
+  [...places.values()].some(({own, customer}) => Math.min(own, customer) < 0);
 
 const WEEK = 7 * DAY_MS;
 

@@ -637,6 +637,31 @@ test('work that is given the material anew takes what the customer has brought s
   expect(booked().at(-1)).toMatchObject({customer_qty: 21, cost: 0});
 });
 
+test('what the customer has brought late counts, too, when a use from before that is deleted', () => {
+  const {db, deps, cable, object, priced, work, buy, writeOff, later} = editBooks();
+  const site = object();
+  buy(20, 100);
+  later();
+  work(site, priced(site), {writeoffs: [{material_id: cable, qty: 6}]});
+  buy(20, 300);
+  const wrong = writeOff(10);
+  buy(4, 0, site, {is_customer_supplied: true});
+  later();
+  deleteWriteoff(db, wrong, deps);
+  expectCostsMatchPurchases(db);
+});
+
+test('work takes no more than it has used once a receipt turns out to be of the customer’s', () => {
+  const {db, cable, object, priced, work, buy, edit, booked} = editBooks();
+  const site = object();
+  work(site, priced(site), {writeoffs: [{material_id: cable, qty: 3}]});
+  const mistaken = buy(1, 100, site, {doc_date: '2026-03-11'});
+  buy(10, 100, site);
+  edit(mistaken, {is_customer_supplied: true}, {price: 0});
+  expect(booked()).toMatchObject([{customer_qty: 1, object_own_qty: 2, cost: 200}]);
+  expectPlacesMatchCards(db);
+});
+
 test('what the customer has brought can be deleted, though it was used before', () => {
   const {db, deps, cable, object, buy, writeOff, later, at, booked} = editBooks();
   const site = object();
