@@ -13,11 +13,7 @@ import {descendants, live} from '#/ledger/trash/versions';
  * deleted it by mistake. Other records may stand without an object there, of which nobody hears here, and a crew's
  * work comes back by its acceptance.
  */
-export function trashDeletedWork(
-  tx: Database,
-  gone: readonly string[],
-  deps: ServiceDeps,
-): void {
+export function trashDeletedWork(tx: Database, gone: readonly string[], deps: ServiceDeps): void {
   const origins = recordOrigins(tx, gone);
   for (const id of gone) {
     const versions = descendants(tx, 'output', [id]);
