@@ -9,7 +9,7 @@ import {lastUse} from '#/ledger/buying/used-up';
 import {perhapsRolls} from '#/ledger/stock/counted-rolls';
 import {elsewhereWith, firstFound, lyingFor} from '#/ledger/stock/elsewhere';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
-import {writtenOffTwice} from '#/ledger/stock/taken-twice';
+import {usedUpBefore, writtenOffTwice} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
 
 // Money back from a shop lowers the purchase. Entered as an income, too, it would count twice.
@@ -106,11 +106,10 @@ export const wronglyLacking = (db: Database, lacking: readonly Lacking[]) =>
   firstFound(lacking, ({id}) => writtenOffTwice(db, id)) ??
   returnedAfterUse(db, lacking) ??
   firstFound(lacking, material => perhapsRolls(db, material.place, material)) ??
-  firstFound(
-    lacking,
-    ({place, own_qty, ...material}) =>
-      place && lyingFor(db, place, {...material, lacking: -own_qty}),
-  );
+  firstFound(lacking, ({place, own_qty, ...material}) => {
+    const card = {...material, lacking: -own_qty};
+    return (place && lyingFor(db, place, card)) ?? usedUpBefore(db, place, card);
+  });
 
 /** What to do about material of which more was used than came, and the one that this is said of. */
 export const adviceOnLacking = (db: Database, lacking: readonly Lacking[]) =>

@@ -17,6 +17,7 @@ import type {Material} from './materials';
 import {materialForRevert} from './materials';
 import type {PlaceId} from './places';
 import {availableForObject, placeQty} from './places';
+import {usedUpBefore} from './taken-twice';
 import type {WriteoffIssue, WriteoffLine, WriteoffMaterial} from './writeoff-warnings';
 import {writeoffIssues} from './writeoff-warnings';
 
@@ -105,7 +106,10 @@ function foundFor(
 ): string | null {
   const own = qty - (material.customer_on_object ?? 0);
   const lacking = {...material, lacking: roundQty(qty - material.stock_qty)};
-  const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, lacking);
+  const found =
+    perhapsRolls(db, objectId, material, own) ??
+    (objectId && usedUpBefore(db, objectId, lacking)) ??
+    elsewhere(db, objectId, lacking);
   if (!objectId) return usedOnObject(db, lacking) ?? found;
   const {own: there, customer} = placeQty(db, material.id, objectId);
   // «Кабель» in a norm is one of the two that are laid there.

@@ -2,9 +2,12 @@ import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import {collectInsights} from '#/notify/insights';
 import {reportChecks} from '#/reports/screen/data-checks';
+import {openReportBooks} from '../../../tests/books/report-books';
 import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
 import type {Device} from '../../../tests/sync/three-devices';
+import {listMaterials} from './materials';
 import {createMove} from './moves';
+import {issuesOnObject} from './object-issues';
 import {repeatedTaking} from './taken-twice';
 import {createManualWriteoff, createManualWriteoffs} from './writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from './writeoff-edits';
@@ -92,6 +95,32 @@ test('of what one device has used in its work, and another one written off by ha
     expect(said).toContain('Удалите лишнее, закупку не вносите');
     expect(said).not.toContain('внесите чек');
   }
+});
+
+test('what was written off as used up before the work that has used it is named, and not what was used besides', () => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks(`${DAY}T09:00:00.000Z`);
+  const [putty, laying] = [material({name: 'Шпаклёвка', unit: 'кг'}), priced('Шпаклевание', 50_00)];
+  const use = (qty: number) => work(laying, 1, DAY, {writeoffs: [{material_id: putty, qty}]});
+  const asked = (qty: number) => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    const [issue] = issuesOnObject(db, site, cards, [{material_id: putty, qty}]);
+    return issue?.text.replaceAll('\u00a0', ' ');
+  };
+  buy(putty, 75, 19_00, site);
+  use(50);
+  createManualWriteoff(db, {material_id: putty, qty: 25, object_id: site, for_date: DAY}, deps);
+  deps.at('2026-04-06T09:00:00.000Z');
+  buy(putty, 50, 19_00, site);
+  const named =
+    '05.04.2026 уже списано 25 кг отдельно от работ. Если это тот же материал, уменьшите';
+  expect(asked(50)).toBeUndefined();
+  expect(asked(75)).toContain(named);
+  expect(asked(80)).not.toContain(named);
+  use(75);
+  const [minus] = collectInsights(db, new Date(deps.now())).filter(
+    ({kind}) => kind === 'writeoff_no_income',
+  );
+  expect(minus?.hint.replaceAll('\u00a0', ' ')).toContain(named);
 });
 
 test('leftovers that two devices have carried off an object are named, wherever they went', async () => {

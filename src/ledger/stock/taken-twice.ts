@@ -1,12 +1,15 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, isNull, or, sql} from 'drizzle-orm';
+import {and, desc, eq, gte, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {writeoffs} from '#/db/schema/ledger';
+import {unindexed} from '#/db/unindexed';
 import type {Quantity, RepeatedEntry} from '#/domain';
 import {formatDate, groupBy, qtyWithUnit, writeoffDay} from '#/domain';
 import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {isHandoverMove} from '#/ledger/crews/reserve';
-import {HAD_OTHER_DEVICE} from './elsewhere';
+import {elsewhere, HAD_OTHER_DEVICE, orElse} from './elsewhere';
+import type {Material} from './materials';
+import type {PlaceId} from './places';
 
 /** Spares a search of all the years where the other device is only read on. */
 const hasOthers = sql`EXISTS (
@@ -73,6 +76,37 @@ export function writtenOffTwice(db: Database, materialId: string): string | null
   if (!twice) return null;
   const said = `«${twice.name}»: списание от ${formatDate(twice.date)} внесено с двух устройств`;
   return `${said}. Удалите лишнее, закупку не вносите`;
+}
+
+/**
+ * What to do about a material that lay on the object, was written off there as used up, and is then told with the work that
+ * has used it. Without a place that work is booked.
+ */
+export function usedUpBefore(
+  db: Database,
+  place: PlaceId,
+  material: Pick<Material, 'id' | 'name' | 'unit'> & {lacking: Quantity},
+): string | null {
+  const {object_id, material_id, output_id, deleted_at, created_at, object_own_qty} = writeoffs;
+  const isUsedSince = sql`EXISTS (SELECT 1 FROM writeoffs work WHERE work.material_id = ${material_id}
+    AND work.object_id = ${object_id} AND work.output_id IS NOT NULL AND work.deleted_at IS NULL
+    AND work.created_at > ${created_at})`;
+  const [before] = db
+    .select()
+    .from(writeoffs)
+    .where(
+      and(
+        ...[eq(material_id, material.id), isNull(output_id), isNull(deleted_at)],
+        gte(object_own_qty, material.lacking),
+        place ? eq(unindexed(object_id), place) : isUsedSince,
+      ),
+    )
+    .orderBy(desc(created_at))
+    .limit(1)
+    .all();
+  if (!before) return null;
+  const used = `${formatDate(writeoffDay(before))} уже списано ${qtyWithUnit(before.qty, material.unit)} отдельно от работ`;
+  return `${used}. Если это тот же материал, уменьшите то списание${orElse(elsewhere(db, place, material))}`;
 }
 
 /** One entry for all that was taken from a place on a day. */
