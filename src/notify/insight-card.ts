@@ -5,7 +5,8 @@ export type InsightAction =
   | {label: string; route: 'record'; target: AuditTarget}
   | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string}
   | {label: string; route: 'report'; objectId: string; reportId: string}
-  | {label: string; route: 'crew_material'; crewId: string};
+  | {label: string; route: 'crew_material'; crewId: string}
+  | {label: string; route: 'move'; move: Record<'to' | 'materialId' | 'from' | 'qty', string>};
 
 /** A task for today that the books themselves point to. */
 export interface InsightCard {
