@@ -18,6 +18,7 @@ import type {CashOp} from '#/ledger/money/cash';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
+import {usedOfFormer} from '#/ledger/stock/former-warehouse';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
@@ -136,8 +137,9 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
   const docDate = date.iso;
   const wanted = useMemo(() => {
     const bought = materials.filter(({id}) => lines.some(line => line.material_id === id));
-    return fromCustomer || edited ? null : wantedElsewhere(db, bought, place);
-  }, [db, place, fromCustomer, edited, lines, materials]);
+    if (fromCustomer || edited) return null;
+    return usedOfFormer(db, bought, place, docDate) ?? wantedElsewhere(db, bought, place);
+  }, [db, place, docDate, fromCustomer, edited, lines, materials]);
 
   const book = useBookingInPlaceOf(jobId);
   const bookOnce = useBookOnce(jobId);

@@ -6,6 +6,7 @@ import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
 import {wantedElsewhere} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
+import {usedOfFormer} from '#/ledger/stock/former-warehouse';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -125,8 +126,9 @@ function FilledReceipt({
   const taken = takenLines(lines);
   const wanted = useMemo(() => {
     const bought = takenLines(lines).map(({target, name}) => ({id: target, name}));
-    return fromCustomer ? null : wantedElsewhere(db, bought, place);
-  }, [db, place, fromCustomer, lines]);
+    if (fromCustomer) return null;
+    return usedOfFormer(db, bought, place, date.iso) ?? wantedElsewhere(db, bought, place);
+  }, [db, place, date.iso, fromCustomer, lines]);
   const isMaterial = taken.every(({target}) => target !== 'expense');
   const bringsNothing = isCorrection(lines);
   const sum = paidFor(taken, printed);
