@@ -5,8 +5,7 @@ export type InsightAction =
   | {label: string; route: 'record'; target: AuditTarget}
   | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string}
   | {label: string; route: 'report'; objectId: string; reportId: string}
-  | {label: string; route: 'crew_material'; crewId: string}
-  | {label: string; route: 'move'; move: Record<'to' | 'materialId' | 'from' | 'qty', string>};
+  | {label: string; route: 'crew_material'; crewId: string};
 
 /** A task for today that the books themselves point to. */
 export interface InsightCard {

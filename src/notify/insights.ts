@@ -37,13 +37,12 @@ import {dismissalOf, readDismissed, withoutAccepted} from '#/ledger/dismissed-fi
 import {liveReceipts} from '#/ledger/jobs/jobs';
 import {objectBalances} from '#/ledger/money/home-money';
 import {repeatedEntries, repeatedPayments, repeatedPayouts} from '#/ledger/money/repeated';
-import {wronglyLacking} from '#/ledger/money/returned-goods';
+import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {getObject, listObjects} from '#/ledger/objects/objects';
-import {elsewhereWith, hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnSince} from '#/ledger/stock/overdrawn';
 import {allReportDrafts} from '#/server/attention/attention';
 import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
-import {moveFromOther} from '#/widgets/materials/move-from-other';
 import type {InsightCard} from './insight-card';
 import {hadOutputWithoutReceipts} from './missing-receipts';
 import type {Balances} from './money-insights';
@@ -316,10 +315,7 @@ function missingIncome(
   if (!first) return [];
   const names = materials.slice(0, 3).map(material => material.name);
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
-  const wrongly = wronglyLacking(db, materials);
-  const {material, found} = wrongly ?? elsewhereWith(db, null, materials);
-  const short = wrongly ? undefined : materials.find(({id}) => id === material?.id);
-  const move = short && moveFromOther(db, short.place ?? '', short.id, -short.own_qty);
+  const {material, found} = adviceOnLacking(db, materials);
   const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   const on = first.place_name === null ? '' : ` на «${first.place_name}»`;
   return [
@@ -333,15 +329,13 @@ function missingIncome(
       hint: found
         ? `${found}.`
         : `Похоже, не внесён чек или списан не тот материал. Внесите приход (привёз заказчик - отметьте «Материал заказчика»), поправьте списание или норму. ${PERHAPS_ENTERED}.`,
-      action: move
-        ? {label: 'Переместить', route: 'move', move}
-        : material
-          ? {
-              label: 'Открыть материал',
-              route: 'record',
-              target: {screen: 'material', id: material.id},
-            }
-          : {label: 'Внести чек', route: 'receipt'},
+      action: material
+        ? {
+            label: 'Открыть материал',
+            route: 'record',
+            target: {screen: 'material', id: material.id},
+          }
+        : {label: 'Внести чек', route: 'receipt'},
     },
   ];
 }

@@ -17,7 +17,7 @@ import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
-import {moveFromOther} from '#/widgets/materials/move-from-other';
+import {moveFromOther} from '#/widgets/materials/StockTiles';
 import type {CrewMaterial} from './useCrewMaterial';
 
 const SOURCES = [

@@ -36,8 +36,6 @@ function routeOf({action}: InsightCard): Href {
         pathname: '/report/[objectId]/[id]',
         params: {objectId: action.objectId, id: action.reportId},
       };
-    case 'move':
-      return {pathname: '/move/new', params: action.move};
     case 'crew_material':
       return {pathname: '/crew/[id]/material', params: {id: action.crewId}};
     case 'crew_reports':

@@ -1,10 +1,12 @@
 import {router} from 'expo-router';
 import type {Database} from '#/db/database';
+import type {Quantity} from '#/domain';
+import {onOtherObjects} from '#/ledger/stock/elsewhere';
 import {lackingOn} from '#/ledger/stock/overdrawn';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {moveFromOther} from './move-from-other';
 
 type StockTilesProps = {
   objectId: string;
@@ -50,4 +52,12 @@ function lyingElsewhere(db: Database, objectId: string, lines: readonly Writeoff
     const lacking = lackingOn(db, objectId, line);
     return (lacking > 0 && moveFromOther(db, objectId, line.material_id, lacking)) || [];
   })[0];
+}
+
+/** How the form of a move begins that fetches the material; null where no other object has any. */
+export function moveFromOther(db: Database, to: string, materialId: string, lacking: Quantity) {
+  const [there] = onOtherObjects(db, to, materialId);
+  if (!there || there.free <= 0) return null;
+  const qty = lacking > 0 ? qtyToInput(Math.min(lacking, there.free)) : '';
+  return {to, materialId, from: there.object, qty};
 }
