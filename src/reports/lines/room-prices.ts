@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
 import {
-  agreedSums,
   chargesOfRoom,
   formatPeriod,
   formatRub,
@@ -67,9 +66,10 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
 /** Work that is a price itself, where no room tells what it stands for. */
 function besidePrices(bill: readonly ReportLine[]): string[] {
   const works = worksOf(bill, true).filter(line => !isBilledPrice(line));
-  return agreedSums(bill).flatMap(price => {
+  const prices = bill.filter(line => isBilledPrice(line) && !isRoomPrice(line));
+  return prices.flatMap(price => {
     const beside = works.filter(({zone}) => !zone || !price.zone || zone === price.zone);
-    return price.kind === 'work' && beside.length > 0
+    return beside.length > 0
       ? `Рядом с «${price.name}» выставлены другие работы на ${formatRub(reportTotals(beside).billed)}. Если они входят в эту цену, уберите их.`
       : [];
   });
