@@ -1,11 +1,13 @@
 import type {AuditTarget} from '#/domain';
+import type {MendingMove} from '#/ledger/stock/elsewhere';
 
 export type InsightAction =
   | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
   | {label: string; route: 'record'; target: AuditTarget}
   | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string}
   | {label: string; route: 'report'; objectId: string; reportId: string}
-  | {label: string; route: 'crew_material'; crewId: string};
+  | {label: string; route: 'crew_material'; crewId: string}
+  | {label: string; route: 'move'; move: MendingMove};
 
 /** A task for today that the books themselves point to. */
 export interface InsightCard {

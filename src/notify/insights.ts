@@ -315,7 +315,7 @@ function missingIncome(
   if (!first) return [];
   const names = materials.slice(0, 3).map(material => material.name);
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
-  const {material, found} = adviceOnLacking(db, materials);
+  const {material, found, move} = adviceOnLacking(db, materials);
   const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   const on = first.place_name === null ? '' : ` на «${first.place_name}»`;
   return [
@@ -329,13 +329,15 @@ function missingIncome(
       hint: found
         ? `${found}.`
         : `Похоже, не внесён чек или списан не тот материал. Внесите приход (привёз заказчик - отметьте «Материал заказчика»), поправьте списание или норму. ${PERHAPS_ENTERED}.`,
-      action: material
-        ? {
-            label: 'Открыть материал',
-            route: 'record',
-            target: {screen: 'material', id: material.id},
-          }
-        : {label: 'Внести чек', route: 'receipt'},
+      action: move
+        ? {label: 'Переместить', route: 'move', move}
+        : material
+          ? {
+              label: 'Открыть материал',
+              route: 'record',
+              target: {screen: 'material', id: material.id},
+            }
+          : {label: 'Внести чек', route: 'receipt'},
     },
   ];
 }

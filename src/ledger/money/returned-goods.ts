@@ -7,7 +7,8 @@ import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {Purchase} from '#/ledger/buying/purchases';
 import {lastUse} from '#/ledger/buying/used-up';
 import {perhapsRolls} from '#/ledger/stock/counted-rolls';
-import {elsewhereWith, firstFound, lyingFor} from '#/ledger/stock/elsewhere';
+import type {MendingMove} from '#/ledger/stock/elsewhere';
+import {elsewhereWith, firstFound, lyingFor, moveToMend} from '#/ledger/stock/elsewhere';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {usedUpBefore, writtenOffTwice} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
@@ -106,11 +107,27 @@ export const wronglyLacking = (db: Database, lacking: readonly Lacking[]) =>
   firstFound(lacking, ({id}) => writtenOffTwice(db, id)) ??
   returnedAfterUse(db, lacking) ??
   firstFound(lacking, material => perhapsRolls(db, material.place, material)) ??
-  firstFound(lacking, ({place, own_qty, ...material}) => {
-    const card = {...material, lacking: -own_qty};
-    return (place && lyingFor(db, place, card)) ?? usedUpBefore(db, place, card);
-  });
+  lyingElsewhere(db, lacking) ??
+  firstFound(lacking, ({place, own_qty, ...material}) =>
+    usedUpBefore(db, place, {...material, lacking: -own_qty}),
+  );
 
-/** What to do about material of which more was used than came, and the one that this is said of. */
-export const adviceOnLacking = (db: Database, lacking: readonly Lacking[]) =>
+/** What an object lacks while another place has it: that can be moved. */
+function lyingElsewhere(db: Database, lacking: readonly Lacking[]) {
+  const first = firstFound(lacking, ({place, own_qty, ...material}) =>
+    place ? lyingFor(db, place, {...material, lacking: -own_qty}) : null,
+  );
+  if (!first) return null;
+  const {id, place, own_qty} = first.material;
+  return {...first, move: moveToMend(db, {to: place, materialId: id, lacking: -own_qty})};
+}
+
+/**
+ * What to do about material of which more was used than came, the one that this is said of, and the move that mends it
+ * if one does.
+ */
+export const adviceOnLacking = (
+  db: Database,
+  lacking: readonly Lacking[],
+): {found: string | null; material?: {id: string}; move?: MendingMove | null} =>
   wronglyLacking(db, lacking) ?? elsewhereWith(db, null, lacking);

@@ -142,6 +142,25 @@ function inWarehouse(db: Database, {id, unit}: Named): string | null {
 export const lyingFor = (db: Database, place: string, material: Named): string | null =>
   inWarehouse(db, material) ?? onOtherObject(db, place, material);
 
+export interface MendingMove {
+  materialId: string;
+  /** Empty for the warehouse. */
+  from: string;
+  to: string;
+  qty: Quantity;
+}
+
+/** The move that `lyingFor` speaks of; null where a crew has to give back the material first. */
+export function moveToMend(
+  db: Database,
+  {to, materialId, lacking}: {to: string; materialId: string; lacking: Quantity},
+): MendingMove | null {
+  const stored = freeOwn(db, materialId, null);
+  const there = stored > 0 ? {object: '', free: stored} : onOtherObjects(db, to, materialId)[0];
+  if (!there || there.free <= 0) return null;
+  return {materialId, from: there.object, to, qty: roundQty(Math.min(lacking, there.free))};
+}
+
 /**
  * Whether another device of the user is in use. Each has a warehouse of its own, and hears nothing of what was
  * bought for the others'.

@@ -75,6 +75,8 @@ test.each<[string, act: (books: Books) => void, lacking: number, isLater: boolea
       expect(placeQty(device.db, cable, site).own).toBe(-lacking);
       const texts = read(device);
       for (const said of texts) expect(said).toContain(advice);
+      const way = {materialId: cable, from: cottage, to: site, qty: lacking};
+      if (advice === LIES_THERE) expect(texts[1]).toContain(JSON.stringify(way));
       expect(texts[0]).toContain(`Минус на объекте «Дом»: «Кабель» \u2212${lacking} м`);
       expect(texts[1]).toContain(`«Кабель» на «Дом»: списано на ${lacking} м больше, чем там было`);
     }
