@@ -39,7 +39,11 @@ export function HomeScreen() {
   const refreshLinks = useLinkStatuses();
   const teamAvailable = useTeamAvailable();
   const marks = useMemberMarks();
-  const [step] = useDbQuery(() => (space === null ? nextGuideStep(appDb) : null), [space]);
+  const {balances} = figures;
+  const [step] = useDbQuery(
+    () => (space === null ? nextGuideStep(appDb, balances) : null),
+    [space, balances],
+  );
   const firstPull = useFirstPull();
   const isBehind = useBehindAccount() && space === null;
   // Nothing is true of books that aren't here yet: payments come after the work.
@@ -59,7 +63,7 @@ export function HomeScreen() {
       {space === null && <StoppedSyncCard />}
       {isBehind && <BehindAccountCard />}
       {step && !firstPull && !isBehind && <GuideCard step={step} />}
-      {!isBehind && !isLoading && <InsightCards debts={figures.balances} />}
+      {!isBehind && !isLoading && <InsightCards debts={balances} />}
       {space === null && <StaleBackupCard />}
       <PendingImportCard />
       {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} />}

@@ -19,10 +19,9 @@ it('leads from the first object to the first payment', () => {
   deps.at('2026-03-11T09:00:00.000Z');
   const newer = object();
   expect(step()).toEqual(['output', newer]);
-  work(older, '2026-03-10', 100);
+  work(older, '2026-03-10', 1000_00);
   expect(step()).toEqual(['purchase', older]);
   dismissGuideStep(db, 'purchase', deps);
-  expect(step()).toEqual(['report', older]);
   report(older, MARCH);
   expect(step()).toEqual(['report', older]);
   report(older, MARCH, {sent_at: deps.now()});
@@ -32,6 +31,17 @@ it('leads from the first object to the first payment', () => {
   expect(step()).toBeNull();
   buy(material(), 1, 100);
   expect(step()).toBeNull();
+});
+
+it('leads to no bill for work that was paid at the door', () => {
+  const {db, deps, object, work, payment} = openBilledBooks();
+  const [house, visit] = [object(), object()];
+  dismissGuideStep(db, 'purchase', deps);
+  work(visit, '2026-03-11', 2000_00);
+  payment(visit, 2000_00);
+  expect(nextGuideStep(db)).toBeNull();
+  work(house, '2026-03-10', 1000_00);
+  expect(nextGuideStep(db)).toMatchObject({key: 'report', objectId: house});
 });
 
 it('goes on with what was dictated or photographed, and never asks for it again', () => {

@@ -1,4 +1,4 @@
-import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
+import {and, desc, eq, isNotNull, isNull, max} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
@@ -9,6 +9,8 @@ import {getSetting, setJsonSetting} from '#/db/settings';
 import {draftTitle} from '#/entry/drafts/draft-texts';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {IS_RECEIPT} from '#/ledger/jobs/jobs';
+import type {ObjectBalance} from '#/ledger/money/home-money';
+import {objectBalances, waitsForBill} from '#/ledger/money/home-money';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
@@ -64,11 +66,14 @@ export interface GuideStep {
 
 const DISMISSED = 'guide_dismissed';
 
-export function nextGuideStep(db: Database): GuideStep | null {
+export function nextGuideStep(
+  db: Database,
+  balances: ReadonlyMap<string, ObjectBalance> = objectBalances(db),
+): GuideStep | null {
   const dismissed = jsonList(getSetting(db, DISMISSED));
   const next = STEPS.find(step => !dismissed.includes(step.key) && !step.isDone(db));
   if (!next) return null;
-  const objectId = next.key === 'object' ? null : guidedObject(db, next.key);
+  const objectId = next.key === 'object' ? null : guidedObject(db, next.key, balances);
   if (next.key !== 'object' && objectId === null) return null;
   // There the owner does it, and entered twice the money would count twice.
   if (next.key === 'payment' && isBrigadeObject(db, objectId)) return null;
@@ -88,18 +93,27 @@ function begunOutput(db: Database): Pick<GuideStep, 'title' | 'hint' | 'begun'> 
   return {title: 'Первая выработка надиктована', hint, begun: 'unread'};
 }
 
-/** Whose bill the payment is for; else where the user last worked, or the newest object that is open. */
-function guidedObject(db: Database, step: StepKey): string | null {
+/**
+ * Whose bill the payment is for, or whose work was last done and isn't paid yet; else where the user last worked, or
+ * the newest object that is open.
+ */
+function guidedObject(
+  db: Database,
+  step: StepKey,
+  balances: ReadonlyMap<string, ObjectBalance>,
+): string | null {
   const billed = step === 'payment' && lastBilledObject(db);
   if (billed) return billed;
   const worked = db
-    .select({objectId: outputs.object_id})
+    .select({id: outputs.object_id})
     .from(outputs)
     .where(isNull(outputs.deleted_at))
-    .orderBy(desc(outputs.work_date))
-    .limit(1)
-    .get();
-  return worked?.objectId ?? listObjects(db)[0]?.id ?? null;
+    .groupBy(outputs.object_id)
+    .orderBy(desc(max(outputs.work_date)))
+    .all();
+  if (worked.length === 0) return listObjects(db)[0]?.id ?? null;
+  const isDue = (balance?: ObjectBalance) => balance && (balance.owner || waitsForBill(balance));
+  return worked.find(({id}) => step !== 'report' || isDue(balances.get(id)))?.id ?? null;
 }
 
 function lastBilledObject(db: Database): string | null {
