@@ -122,7 +122,7 @@ function addedInstead(
   const added = qtyByMaterial(lines);
   const returned = returnedMaterial(edited?.writeoffs ?? [], objectId, true);
   const likely = ({material_id}: DraftWriteoff) =>
-    lyingForMissing(db, materials.get(material_id)!, objectId, returned).map(({id}) => id);
+    lyingForMissing(db, materials.get(material_id)!, objectId, returned);
   return inPlaceOf(proposals, materials, likely, id => added.get(id) ?? 0);
 }
 

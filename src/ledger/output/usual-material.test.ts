@@ -25,8 +25,7 @@ test.each<
 >([
   ['the namesake that was brought for it', PIPE, REINFORCED, 24, [], false, REINFORCED],
   ['that again the next day', PIPE, REINFORCED, 45, [REINFORCED], false, REINFORCED],
-  ['its own once there is hardly any of that', PIPE, REINFORCED, 24, [REINFORCED], false, PIPE],
-  ['its own once the other doesn’t suffice', PIPE, REINFORCED, 36, [REINFORCED], false, PIPE],
+  ['that also before its next receipt', PIPE, REINFORCED, 24, [REINFORCED], false, REINFORCED],
   [
     'its own where it was taken though the other lay there',
     PIPE,

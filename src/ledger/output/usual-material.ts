@@ -45,25 +45,31 @@ export function usualInstead(
   );
 }
 
+interface Likely {
+  id: string;
+  /** As last time: it stands, though its receipt may come later than the work, and the form names what is lacking. */
+  isUsual?: boolean;
+}
+
 /** By what the norms propose, the first of the likely ones of which there is enough; none stands for two. */
 export function inPlaceOf(
   proposals: readonly DraftWriteoff[],
   cards: Cards,
-  likely: (asked: DraftWriteoff) => readonly string[],
+  likely: (asked: DraftWriteoff) => readonly Likely[],
   thereIs: (id: string) => Quantity,
 ): Record<string, string> {
   const instead: Record<string, string> = {};
   const known = new Set(proposals.map(line => line.material_id));
   for (const asked of proposals) {
     if (cards.get(asked.material_id)?.is_reusable) continue;
-    const found = likely(asked).find(id => {
+    const found = likely(asked).find(({id, isUsual}) => {
       const card = cards.get(id);
       const qty = card && !known.has(id) ? qtyOn(card, asked) : null;
       if (qty === null) return false;
       // A norm only guesses, and the last of it goes with the rest of the work, unless there is enough of its own.
       const isOwnThere = thereIs(asked.material_id) >= asked.qty;
-      return thereIs(id) >= (isOwnThere ? qty : qty / 2);
-    });
+      return isUsual === true || thereIs(id) >= (isOwnThere ? qty : qty / 2);
+    })?.id;
     if (!found) continue;
     known.add(found);
     instead[asked.material_id] = found;
@@ -85,7 +91,7 @@ function likelyFor(
   {material_id: id, ...asked}: DraftWriteoff,
   cards: Cards,
   recordsOf: (id: string) => Recorded[],
-): string[] {
+): Likely[] {
   const {own, customer} = placeQty(db, id, objectId);
   const isThere = own > 0 || customer > 0 || isBrigadeObject(db, objectId);
   // A scrap wasn't laid, and what has a norm of its own lies there for that work.
@@ -95,14 +101,14 @@ function likelyFor(
   const alike = usedForNorm(asked.unit);
   const lying = (since = '') => {
     const there = isThere ? [] : lyingFor(db, objectId, {id, ...asked}, {alike, since});
-    return there.filter(isMeant).map(card => card.id);
+    return there.filter(isMeant);
   };
   // What was typed in another quantity doesn't tell in place of what it was taken: an earlier record may.
   for (const {at, used, byNorm} of lastWorkWith(db, objectId, id).flatMap(recordsOf)) {
     // Whoever has taken the proposed one while the other lay there means it.
     if (used.has(id)) return lying(at);
     const before = takenInstead(used, byNorm, cards).get(id);
-    if (before) return [before, ...lying()];
+    if (before) return [{id: before, isUsual: true}];
   }
   return lying();
 }

@@ -171,7 +171,7 @@ function heldByCrew(
   const instead = inPlaceOf(
     asked,
     cards,
-    ({name, unit}) => usedForNorm(unit)(name, held).map(line => line.material_id),
+    ({name, unit}) => usedForNorm(unit)(name, held).map(line => ({id: line.material_id})),
     id => lineOf(id)?.left ?? 0,
   );
   return ({material_id: id}: DraftWriteoff) => {
