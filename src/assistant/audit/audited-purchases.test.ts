@@ -97,7 +97,7 @@ test.each([
 ])(
   'the first purchase of something at so much a %s (%d) brings %d question',
   (unit, price, asked) => {
-    const items = [{material_id: 'new', qty: 1, price}];
+    const items = [{material_id: 'new', qty: 200, price}];
     const doubts = slipDoubts(items, [{id: 'new', name: 'Кабель 3×2,5', unit}], null, new Map());
     expect(doubts).toHaveLength(asked);
   },

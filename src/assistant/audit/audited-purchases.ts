@@ -192,9 +192,8 @@ export function freeDoubts(
   return [`${named} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
 }
 
-/** Hardly any cable or pipe costs as much, nor does anybody buy so few metres of it. */
+/** Hardly any cable or pipe costs as much. */
 const DEAR_METRE = 1000_00;
-const FEW_COILS = 5;
 
 interface SlipDoubt {
   text: string;
@@ -217,7 +216,7 @@ export function slipDoubts(
   paid: ReadonlyMap<string, readonly Money[]>,
 ): SlipDoubt[] {
   return asPrinted(newlyPriced(items, edited)).flatMap(line => {
-    const {qty, price, material_id: own, written_unit, new_material} = line;
+    const {price, material_id: own, written_unit, new_material} = line;
     const listed = materials.find(({id}) => id === own);
     const card = new_material ?? listed;
     // What still counts in sacks is asked about for that.
@@ -240,9 +239,7 @@ export function slipDoubts(
       };
     }
     if (before.length > 0) return [];
-    if (countsAs('м', card.unit) && price >= DEAR_METRE && qty <= FEW_COILS) {
-      return {text: `${asked}.`};
-    }
+    if (countsAs('м', card.unit) && price >= DEAR_METRE) return {text: `${asked}.`};
     const doubt = countedPacks(line, card, edited ? 0 : -(listed?.stock_qty ?? 0));
     return doubt ? {text: asked + doubt} : [];
   });

@@ -1,7 +1,8 @@
 import {seedDeps} from '#/db/app-db';
 import {formatRub, qtyWithUnit, roundQty} from '#/domain';
 import {FeedDays} from '#/entry/feed/FeedDays';
-import type {Material} from '#/ledger/stock/materials';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import type {Material, MaterialCard as MaterialInput} from '#/ledger/stock/materials';
 import {updateMaterial} from '#/ledger/stock/materials';
 import {findNow} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
@@ -22,7 +23,13 @@ import type {MaterialFields} from '#/widgets/materials/material-fields';
 import {fieldsOf} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import type {MaterialCardData} from './material-card';
-import {findMaterial, readMaterialCard, unitDoubts} from './material-card';
+import {
+  findMaterial,
+  namesakesOf,
+  readMaterialCard,
+  stockedName,
+  unitDoubts,
+} from './material-card';
 import {MergeMaterial} from './MergeMaterial';
 
 export function MaterialScreen({id}: {id: string}) {
@@ -52,6 +59,19 @@ function MaterialCard({form, data}: MaterialCardProps) {
   const {material, feed, hasMovements} = data;
   const {id, name} = material;
 
+  const askToSave = (card: MaterialInput) => {
+    const others = card.name === name ? [] : namesakesOf({...card, id}, nameableMaterials(db));
+    const text = 'Сохранить всё равно';
+    const write = () => save(() => updateMaterial(db, id, card, seedDeps));
+    const askAboutUnit = () =>
+      askDespite('Сменить единицу?', unitDoubts(data, card.unit), {text, onPress: write});
+    askDespite(
+      'Такой материал уже есть',
+      others.map(stockedName),
+      {text, onPress: askAboutUnit},
+      {advice: 'Если это он и есть, вернитесь и нажмите «Объединить с другим материалом».'},
+    );
+  };
   const askToDelete = () =>
     askBeforeLoss(
       'Удалить материал?',
@@ -84,17 +104,7 @@ function MaterialCard({form, data}: MaterialCardProps) {
       }
     >
       <StockCard data={data} />
-      <MaterialForm
-        initial={material}
-        form={form}
-        submitTitle="Сохранить"
-        onSubmit={card =>
-          askDespite('Сменить единицу?', unitDoubts(data, card.unit), {
-            text: 'Сохранить всё равно',
-            onPress: () => save(() => updateMaterial(db, id, card, seedDeps)),
-          })
-        }
-      />
+      <MaterialForm initial={material} form={form} submitTitle="Сохранить" onSubmit={askToSave} />
       <Title>Движения</Title>
       <Muted>
         {feed.length > 0

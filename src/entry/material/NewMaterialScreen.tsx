@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {isTool, isMeasure, normalizeName, packSize, qtyWithUnit, roundQty} from '#/domain';
+import {isTool, isMeasure, packSize, qtyWithUnit, roundQty} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
@@ -16,6 +16,7 @@ import type {MaterialFields} from '#/widgets/materials/material-fields';
 import {fieldsOf, unitOfKind} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import {rememberCreatedMaterial} from '#/widgets/materials/created-material';
+import {namesakesOf, stockedName} from './material-card';
 
 /** With `back`, the form that sent the user here takes the new material. */
 export function NewMaterialScreen({back, name = ''}: {back?: string; name?: string}) {
@@ -51,13 +52,10 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
     appAlert('Считайте не в штуках', text, [{text: 'Понятно', onPress: () => take(known)}]);
   };
   const add = (card: MaterialCard) => {
-    const key = normalizeName(card.name);
-    const namesakes = materials.filter(material => normalizeName(material.name) === key);
+    const namesakes = namesakesOf(card, materials);
     askDespite(
       'Такой материал уже есть',
-      namesakes.map(
-        ({name, stock_qty, unit}) => `«${name}», остаток ${qtyWithUnit(stock_qty, unit)}`,
-      ),
+      namesakes.map(stockedName),
       {text: 'Добавить ещё один', onPress: () => save(card)},
       {
         ways: namesakes

@@ -6,6 +6,7 @@ import {openBooks} from '../../../tests/books/books';
 import {
   countedOtherwise,
   mergeTargets,
+  namesakesOf,
   readMaterialCard,
   recountedPurchase,
   unitDoubts,
@@ -20,6 +21,7 @@ it('offers to merge into live materials of the same unit and kind, likely double
   deleteMaterial(db, material({name: 'Провод'}), deps);
   const {material: card} = readMaterialCard(db, cable)!;
   expect(mergeTargets(card, listMaterials(db)).map(({id}) => id)).toEqual([namesake, alike, other]);
+  expect(namesakesOf(card, listMaterials(db)).map(({id}) => id)).toEqual([namesake]);
 });
 
 it('knows the card that counts the same material in kilos', () => {

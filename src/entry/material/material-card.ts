@@ -5,6 +5,7 @@ import {
   isCountedAlike,
   isMeasure,
   likeFirst,
+  normalizeName,
   qtyWithUnit,
   similarMaterials,
   unitsAgree,
@@ -57,6 +58,18 @@ export function unitDoubts(
   const [was, is] = [unit, chosen].map(one => `${qtyWithUnit(1, one)} за ${formatRub(avg_price)}`);
   return [`Было ${was}, станет ${is}: количество и цена в записях не пересчитаются.`];
 }
+
+/** The cards that have this very name: in lists they can't be told apart. */
+export function namesakesOf<T extends Pick<Material, 'id' | 'name'>>(
+  {id, name}: {id?: string; name: string},
+  materials: readonly T[],
+): T[] {
+  const key = normalizeName(name);
+  return materials.filter(other => other.id !== id && normalizeName(other.name) === key);
+}
+
+export const stockedName = ({name, stock_qty, unit}: Material): string =>
+  `«${name}», остаток ${qtyWithUnit(stock_qty, unit)}`;
 
 type Mergeable = Pick<Material, 'id' | 'name' | 'unit' | 'is_reusable'>;
 
