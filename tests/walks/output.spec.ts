@@ -301,6 +301,19 @@ test('where the norm asks for a little more than there is, the first answer take
   expect(await books(page)).toEqual(['Дом: 17280 ₽, кабель 200', 'осталось 0']);
 });
 
+test('what the norm takes in vain each time leaves it from the form', async ({page}) => {
+  await openBooks(page);
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await volume(page).fill('20');
+  await page.getByRole('switch', {name: 'Списать: Кабель'}).click();
+  await button(page, 'убрать из нормы…').click();
+  await button(page, 'Удалить норму').click();
+  await answer(page, 'Удалить норму?', 'Удалить');
+  await expect(volume(page)).toHaveValue('20');
+  await expect(shown(page, 'Списание по нормам')).toHaveCount(0);
+});
+
 test('a mistyped price of a new work is mended with one answer, and a picked work needs a volume', async ({
   page,
 }) => {

@@ -1,3 +1,4 @@
+import {router} from 'expo-router';
 import {useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {qtyWithUnit} from '#/domain';
@@ -76,7 +77,7 @@ type NormRowProps = {
 
 function NormRow({line, isSwapping, onSwitch, onQty, onSwap, onTake}: NormRowProps) {
   const palette = usePalette();
-  const {id, name, material, material_id, source, text, off, lying} = line;
+  const {id, name, material, material_id, source, text, off, lying, normId} = line;
   const title = material && material_id !== id ? `${material.name} (вместо «${name}»)` : name;
   const isConsumable = material?.is_consumable ?? false;
   return (
@@ -109,6 +110,12 @@ function NormRow({line, isSwapping, onSwitch, onQty, onSwap, onTake}: NormRowPro
       </View>
       <Muted>{source}</Muted>
       {lying && <TextLink title={`списать «${lying.name}»`} onPress={() => onTake(lying.id)} />}
+      {off && normId && (
+        <TextLink
+          title="убрать из нормы…"
+          onPress={() => router.push({pathname: '/settings/norm', params: {id: normId}})}
+        />
+      )}
       <View style={styles.line}>
         <View style={styles.grows}>
           <TextLink

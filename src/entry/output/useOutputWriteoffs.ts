@@ -83,7 +83,7 @@ export function useOutputWriteoffs(
                 sourceLine(db, material, objectId, line.qty, returned)));
         const [lying] =
           material && !line.off ? lyingForMissing(db, material, objectId, returned) : [];
-        return {...line, material, source, lying};
+        return {...line, material, source, lying, normId: work.norms.get(line.id)?.normId};
       }),
       lines,
       toTake: linesToCheck(lines, returned),

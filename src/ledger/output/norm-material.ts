@@ -21,6 +21,8 @@ export interface DraftWriteoff {
 interface NormMaterial {
   material: Material;
   qty: Quantity;
+  /** The first of its norms for this work. */
+  normId: string;
   /** When the first of its norms for this work was made, and when one was last changed. */
   madeAt: string;
   changedAt: string;
@@ -64,7 +66,8 @@ export function normMaterials(db: Database, volumes: readonly WorkVolume[]): Nor
       .map(({norm}) => norm.updated_at)
       .sort()
       .at(-1);
-    return {material: own[0].material, qty, madeAt: madeAt!, changedAt: changedAt!};
+    const [{norm, material}] = own;
+    return {material, qty, normId: norm.id, madeAt: madeAt!, changedAt: changedAt!};
   });
   proposed.sort((a, b) => inRussian(a.material.name, b.material.name));
   return new Map(proposed.map(line => [line.material.id, line]));
