@@ -91,7 +91,14 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
           value={category}
           onChange={chosen => enter({category: chosen})}
         />
-        {kind === 'in' && category === 'other' && <ReturnedGoods />}
+        {kind === 'in' && category === 'other' && (
+          <>
+            <Muted>
+              Заплатили за работу? Выберите «Оплата заказчика»: «Прочее» в маржу не входит.
+            </Muted>
+            <ReturnedGoods />
+          </>
+        )}
       </Card>
       {Elsewhere ? (
         <Elsewhere
