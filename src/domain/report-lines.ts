@@ -259,7 +259,8 @@ export const WHOLE = 'под ключ';
 const isOwnPrice = ({kind, name}: {kind?: ReportLineKind; name?: string}): boolean =>
   kind === 'work' && name !== undefined && name.includes(WHOLE);
 
-export const isBilledPrice = (line: LineInRoom): boolean => isOwnPrice(line) && line.qty_billed > 0;
+export const isBilledPrice = (line: LineInRoom): boolean =>
+  isOwnPrice(line) && line.qty_billed * line.price_billed > 0;
 
 /** A line that charges all of a room at once: one of the user's own, or work that is recorded so. */
 export const isRoomPrice = (line: LineInRoom): boolean =>

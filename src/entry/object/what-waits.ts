@@ -192,7 +192,7 @@ function perhapsBeyondPrice(db: Database, objectId: string): Waiting[] {
   const atPrices = workAtRoomPrices(db, bills, {objectIds: [objectId]});
   const work = sumKopecks(atPrices.map(done => done.work));
   if (work === 0) return [];
-  const text = `В комнатах, выставленных одной ценой, ещё сделано работ на ${formatRub(work)}. Если что-то из них сверх цены, включите это в новый отчёт.`;
+  const text = `В комнатах с одной ценой за всё сделано ещё работ на ${formatRub(work)}. Если что-то из них сверх цены, включите это в новый отчёт.`;
   return [{text, way: reportsWay(objectId)}];
 }
 

@@ -8,16 +8,16 @@ import type {Money, Period, ReportLine} from '#/domain';
 import {
   chargesOfRoom,
   customerZone,
+  factLines,
   groupBy,
   isDelivery,
   isRoomPrice,
   isWithin,
-  kopecks,
   listedRoom,
-  roomKey,
   roomNamed,
   roomsOf,
   WHOLE,
+  workIn,
 } from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
 import {roomsOn} from '#/ledger/output/same-room';
@@ -82,23 +82,39 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => {
   return roomsOf([], [...roomsOn(db, objectId).values(), ...charged]);
 };
 
-/** What the records of these objects have of work that is a price for a room itself. */
-function recordedPrices(db: Database, objectIds: readonly string[]): Map<string, Money> {
-  const {output_id, object_work_id, amount, deleted_at} = outputItems;
+/** The prices for rooms that are recorded as work on days without a bill, by object. */
+function recordedPrices(
+  db: Database,
+  objectIds: readonly string[] | undefined,
+  isBilled: (day: DayOfObject) => boolean,
+) {
+  const {object_id: object, work_date: date, note, deleted_at} = outputs;
   const rows = db
-    .select({output_id, amount: sql<Money>`sum(${amount})`})
-    .from(outputItems)
-    .innerJoin(objectWorks, eq(objectWorks.id, object_work_id))
-    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .select({
+      ...{object, date, note, name: workTypes.name, unit: workTypes.unit},
+      ...{qty: outputItems.qty, price: outputItems.price},
+    })
+    .from(workTypes)
+    .innerJoin(objectWorks, eq(objectWorks.work_type_id, workTypes.id))
+    .innerJoin(outputItems, eq(outputItems.object_work_id, objectWorks.id))
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
     .where(
       and(
-        ...[isOneOf(objectWorks.object_id, objectIds), isNull(deleted_at)],
-        like(workTypes.name, `%${WHOLE}%`),
+        ...[like(workTypes.name, `%${WHOLE}%`), objectIds && isOneOf(object, objectIds)],
+        ...[isOwnObject(object), isNull(deleted_at), isNull(outputItems.deleted_at)],
       ),
     )
-    .groupBy(output_id)
-    .all();
-  return new Map(rows.map(row => [row.output_id, row.amount]));
+    .all()
+    .filter(row => !isBilled(row));
+  const prices = rows.flatMap(({object, note, ...row}) =>
+    factLines([{...row, zone: customerZone(note)}]).map(line => ({...line, object})),
+  );
+  return groupBy(prices.filter(isRoomPrice), ({object}) => object);
+}
+
+interface DayOfObject {
+  object: string;
+  date: string;
 }
 
 interface WantedWork {
@@ -107,66 +123,72 @@ interface WantedWork {
   isAll?: boolean;
 }
 
-export interface PricedWork {
+export interface PricedWork extends DayOfObject {
+  /** The record, and its line of the price list. */
   id: string;
-  /** The bill with the price. */
-  reportId: string;
+  line: string | null;
+  /** The bill with the price; none while that is only recorded. */
+  reportId?: string | undefined;
   /** That of its day, which has left it out. */
   passedBy?: string;
-  object: string;
-  date: string;
   work: Money;
 }
 
 /**
- * The work of days without a bill that belongs to the price of another one for its whole room, and on demand that of
- * days whose bill has left it out for that.
+ * The work of days without a bill that belongs to a price for its whole room, which another bill charges or a new one
+ * will, and on demand that of days whose bill has left it out for that.
  */
 export function workAtRoomPrices(
   db: Database,
   inForce: readonly CountedReport[],
   {objectIds, period, isAll = false}: WantedWork,
 ): PricedWork[] {
-  const {id: output, object_id: object, work_date: date, total: work, note, deleted_at} = outputs;
+  const ofObject = groupBy(inForce, ({objectId}) => objectId);
+  const billOf = ({object, date}: DayOfObject) =>
+    ofObject.get(object)?.find(bill => isWithin(date, bill));
+  const recorded = recordedPrices(db, objectIds, day => billOf(day) !== undefined);
+  const {object_id: object, work_date: date, note, deleted_at} = outputs;
   const isWanted = and(
     objectIds && isOneOf(object, objectIds),
     period && between(date, period.from, period.to),
-    and(isOwnObject(object), isNull(deleted_at), isNonzero(work), isNotNull(note)),
+    and(isOwnObject(object), isNull(deleted_at), isNonzero(outputs.total), isNotNull(note)),
   );
   const worked = db.selectDistinct({object}).from(outputs).where(isWanted).all();
-  const withWork = new Set(worked.map(done => done.object));
-  const ofObject = groupBy(
-    inForce.filter(({objectId}) => withWork.has(objectId)),
-    ({objectId}) => objectId,
-  );
-  const priced = groupBy(withOwnPrices(db, [...ofObject.values()].flat()), bill => bill.objectId);
-  if (priced.size === 0) return [];
-  const inRooms = db
-    .select({id: output, object, date, work, note})
-    .from(outputs)
-    .where(and(isWanted, isOneOf(object, [...priced.keys()])))
-    .all()
-    .map(done => {
-      return {...done, ofDay: ofObject.get(done.object)!.find(bill => isWithin(done.date, bill))};
-    })
-    .filter(({ofDay}) => isAll || !ofDay);
+  const bills = worked.flatMap(done => ofObject.get(done.object) ?? []);
+  const priced = groupBy(withOwnPrices(db, bills), bill => bill.objectId);
+  if (priced.size + recorded.size === 0) return [];
   const linesOf = billReader(db);
-  const ownPrices = recordedPrices(db, [...priced.keys()]);
-  return inRooms.flatMap(({note: room, ofDay, ...all}) => {
-    const done = {...all, work: kopecks(all.work - (ownPrices.get(all.id) ?? 0))};
-    if (done.work <= 0) return [];
-    const at = {zone: customerZone(room)};
-    const isPriced = (bill: CountedReport) => chargesOfRoom(linesOf(bill), at).length > 0;
-    const price = priced.get(done.object)!.find(isPriced);
-    if (!price) return [];
-    if (!ofDay) return {...done, reportId: price.id};
-    const listed = roomKey(listedRoom(linesOf(ofDay), room));
-    const isCharged = linesOf(ofDay).some(
-      line =>
-        line.qty_billed > 0 &&
-        (line.kind === 'work' || isRoomPrice(line)) &&
-        roomKey(line.zone) === listed,
-    );
-    return isCharged ? [] : {...done, reportId: price.id, passedBy: ofDay.id};
-  });
+  return db
+    .select({
+      ...{id: outputs.id, line: objectWorks.id, object, date, note},
+      ...{source_id: workTypes.id, name: workTypes.name},
+      // Its lines may still be on their way from another device.
+      work: sql<Money>`coalesce(${outputItems.amount}, ${outputs.total})`,
+    })
+    .from(outputs)
+    .leftJoin(
+      outputItems,
+      and(eq(outputItems.output_id, outputs.id), isNull(outputItems.deleted_at)),
+    )
+    .leftJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .leftJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(and(isWanted, isOneOf(object, [...priced.keys(), ...recorded.keys()])))
+    .all()
+    .flatMap(({note, source_id, name, ...done}) => {
+      const ofDay = billOf(done);
+      if (ofDay && !isAll) return [];
+      const work = {kind: 'work', name: name ?? '', zone: customerZone(note)} as const;
+      const isIn = (lines: readonly ReportLine[]) => chargesOfRoom(lines, work).length > 0;
+      const reportId = priced.get(done.object)?.find(bill => isIn(linesOf(bill)))?.id;
+      if (!reportId && !isIn(recorded.get(done.object) ?? [])) return [];
+      if (!ofDay) return {...done, reportId};
+      const place = workIn({
+        source_id: source_id ?? undefined,
+        zone: listedRoom(linesOf(ofDay), note),
+      });
+      const isCharged = linesOf(ofDay).some(
+        own => own.kind === 'work' && own.qty_billed > 0 && workIn(own) === place,
+      );
+      return isCharged ? [] : {...done, reportId, passedBy: ofDay.id};
+    });
 }

@@ -51,7 +51,7 @@ export interface ZeroCostGroup {
 
 /** What a report brings beyond the recorded work that it covers. */
 export interface RevenuePart {
-  reportId: string;
+  reportId?: string | undefined;
   objectId: string;
   /** The last day of the report's period: the part counts there, whenever the report was sent. */
   to: string;

@@ -15,12 +15,12 @@ import {
   isWorthReminding,
   kopecks,
   localDay,
-  mapById,
   MONEY_TOLERANCE,
   MOST_BOUGHT,
   nameScore,
   objectFinanceBilled,
   sentTotal,
+  sumKopecks,
   wholeDue,
 } from '#/domain';
 import {billedReportsByObject, openBills, readReportsInForce} from '#/ledger/bills/billing';
@@ -58,16 +58,20 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
   );
   const reports = billedReportsByObject(db, objectIds);
   const inForce = readReportsInForce(db, objectIds);
-  const priced = mapById(workAtRoomPrices(db, inForce, {objectIds, isAll: true}));
+  const priced = groupBy(workAtRoomPrices(db, inForce, {objectIds, isAll: true}), ({id}) => id);
   return (objectId: string, day: string): {received: Money; owed: Money} => {
     const paid = (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day);
     const sent = (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day);
     const isSent = (bill?: string) => sent.some(({id}) => id === bill);
     // The bill that has left it out holds it from then on.
-    const isPriced = (output: string) =>
-      isSent(priced.get(output)?.reportId) && !isSent(priced.get(output)?.passedBy);
+    const atPrices = (output: string) =>
+      (priced.get(output) ?? [])
+        .filter(({reportId, passedBy}) => (!reportId || isSent(reportId)) && !isSent(passedBy))
+        .map(done => done.work);
     const {billedParts, received} = objectFinanceBilled(
-      (work.get(objectId) ?? []).filter(({id, date}) => date <= day && !isPriced(id)),
+      (work.get(objectId) ?? [])
+        .filter(({date}) => date <= day)
+        .map(({id, date, total}) => ({date, total: kopecks(total - sumKopecks(atPrices(id)))})),
       sent,
       [],
       paid,

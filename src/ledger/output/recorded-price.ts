@@ -64,8 +64,11 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
     objectIds.filter(id => !isBrigadeObject(db, id)),
   );
   // What a price for its room stands for is billed at no other.
-  const priced = new Set(workAtRoomPrices(db, sent, {objectIds, isAll: true}).map(({id}) => id));
-  const atOwnPrice = lines.filter(line => !priced.has(line.output_id));
+  const priced = groupBy(workAtRoomPrices(db, sent, {objectIds, isAll: true}), ({id}) => id);
+  const atOwnPrice = lines.filter(
+    ({output_id, object_work_id}) =>
+      !priced.get(output_id)?.some(({line}) => line === object_work_id),
+  );
   return atOwnPrice.map(line => {
     const {output_id, object_id, work_date, recorded_at, work_type_id} = line;
     const reportOf = (day: string | null) =>

@@ -373,6 +373,30 @@ test('a work that is the price of its room stands for the others there', () => {
   expect(reportTotals(startLines(db, site, THIRD)).billed).toBe(0);
 });
 
+test('a room that is paid in halves brings each in its month, whatever days its bills have', () => {
+  const {db, deps, site, priced, work, send} = openPricedBedroom();
+  deps.at('2026-05-20T09:00:00.000Z');
+  const tiling = priced('Плитка', 1_500_00, 'м²');
+  const half = priced('Санузел под ключ, половина', 90_000_00);
+  const months = () =>
+    ['04-30', '05-31'].map(to => {
+      const period = {from: `2026-${to.slice(0, 2)}-01`, to: `2026-${to}`};
+      return getHomeMoney(db, period).revenue;
+    });
+  const [april, may] = months();
+  const halves = [april! + 90_000_00, may! + 90_000_00];
+  const bill = (period: Period) => send(period, startLines(db, site, period));
+  for (const day of ['2026-04-20', '2026-04-29', '2026-05-10']) {
+    work(tiling, 20, day, {note: 'Санузел'});
+  }
+  for (const day of ['2026-04-20', '2026-05-10']) work(half, 1, day, {note: 'Санузел'});
+  expect(months()).toEqual(halves);
+  bill({from: '2026-04-16', to: '2026-04-25'});
+  expect(months()).toEqual(halves);
+  bill({from: '2026-04-26', to: '2026-05-12'});
+  expect(months()).toEqual(halves);
+});
+
 test('a raised price asks for no other of work that was billed at the price of its room', () => {
   const {db, priced, work, send} = openPricedBedroom();
   send(SECOND, [inRoom(extraLine('Кухня под ключ', 'усл', 1, 90_000_00), 'Кухня')]);
