@@ -3,10 +3,10 @@ import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {chargesOfRoom, customerZone, groupBy, isRoomPrice, summedQty} from '#/domain';
-import {billsInForce} from './billing';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {periodWriteoffs} from './period-writeoffs';
 import {withOwnPrices} from './room-prices';
+import type {BillOfDays} from './stored-lines';
 import {billReader} from './stored-lines';
 
 /** What of this material is part of the prices for its rooms, as it was the last time. */
@@ -17,7 +17,7 @@ export function includedMaterial(
 ): PeriodWriteoff[] {
   if (used.length === 0) return [];
   const linesOf = billReader(db);
-  const bills = withOwnPrices(db, billsInForce(db, objectId)).filter(bill =>
+  const bills = withOwnPrices(db, billsAndDrafts(db, objectId)).filter(bill =>
     linesOf(bill).some(isRoomPrice),
   );
   const [first] = bills;
@@ -26,6 +26,18 @@ export function includedMaterial(
   const found = inPricedRooms(used);
   return found.length > 0 && wasLeftOut(db, objectId, first.from, inPricedRooms) ? found : [];
 }
+
+/** The earliest days first. */
+const billsAndDrafts = (db: Database, objectId: string): BillOfDays[] =>
+  db
+    .select({
+      ...{id: reports.id, objectId: reports.object_id},
+      ...{from: reports.period_from, to: reports.period_to},
+    })
+    .from(reports)
+    .where(and(eq(reports.object_id, objectId), isNull(reports.deleted_at)))
+    .orderBy(reports.period_from)
+    .all();
 
 type Choice = (used: readonly PeriodWriteoff[]) => PeriodWriteoff[];
 

@@ -200,6 +200,20 @@ test.each<[string, isWhole: boolean, isCharged: boolean]>([
   expect(litresIn(switchedOn)).toEqual([isWhole ? 10 : 18]);
 });
 
+test('material that is written off once the user has taken that of a priced room out stays out, too', () => {
+  const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const glue = material({name: 'Клей', unit: 'кг'});
+  buy(glue, 100, 50_00, site, {doc_date: FIRST.from});
+  const writeoffs = [{material_id: glue, qty: 10}];
+  work(priced('Плитка', 1_500_00, 'м²'), 10, FIRST.from, {note: 'Санузел', writeoffs});
+  const price = inRoom(extraLine('Санузел под ключ', 'усл', 1, 90_000_00), 'Санузел');
+  const begun = startLines(db, site, FIRST).map(line => markAdjusted({...line, qty_billed: 0}));
+  const draft = createReport(db, site, () => [...begun, price], deps, FIRST);
+  deps.at('2026-04-16T10:00:00.000Z');
+  createManualWriteoff(db, {material_id: glue, qty: 90, object_id: site, for_date: FIRST.to}, deps);
+  expect(reportTotals(linesAnew(db, liveReport(db, draft))).billed).toBe(90_000_00);
+});
+
 test.each([
   ['', 9_000_00, []],
   ['but perhaps into another that waits', 0, ['Труба']],
