@@ -46,8 +46,7 @@ export function postOutput(
   db.transaction(tx => {
     if (mode === 'new') takeDraft(tx, state, deps);
     if (!edited) {
-      const note = asKnownRoom(tx, input.object_id, input.note);
-      return createOutput(tx, {...input, note}, deps);
+      return createOutput(tx, {...input, note: asKnownRoom(tx, input)}, deps);
     }
     updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
   });

@@ -34,7 +34,23 @@ test.each([
   ];
   for (const note of rooms) work(office, priced(office, 100), {note});
   work(flat, priced(flat, 100), {note: 'Кабинет 137'});
-  expect(asKnownRoom(db, office, typed)).toBe(note);
+  expect(asKnownRoom(db, {object_id: office, note: typed, items: []})).toBe(note);
+});
+
+test.each([
+  [['Санузел под ключ'], 'Санузел'],
+  [['Санузел под ключ, половина'], 'Санузел'],
+  [['Дверь под ключ'], null],
+  [['Спальня под ключ'], null],
+  [['Санузел под ключ', 'Плитка'], null],
+  [['Санузел'], null],
+])('%s without a room stands in «%s»', (names, note) => {
+  const {db, object, work, workType, priced} = openWorkBooks();
+  const flat = object();
+  for (const room of ['Санузел', 'Спальня 1', 'Спальня 2'])
+    work(flat, priced(flat, 100), {note: room});
+  const items = names.map(name => ({object_work_id: priced(flat, 100, workType(name)), qty: 1}));
+  expect(asKnownRoom(db, {object_id: flat, note: null, items})).toBe(note);
 });
 
 test('an object has the rooms of its live work, the latest first and each once', () => {

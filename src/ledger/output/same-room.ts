@@ -1,7 +1,9 @@
 import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {outputs} from '#/db/schema/ledger';
-import {crewInNote, customerZone, roomKey, tokensOf, zoneTitles} from '#/domain';
+import {isOneOf} from '#/db/one-of';
+import {objectWorks, outputs, workTypes} from '#/db/schema/ledger';
+import {crewInNote, customerZone, roomKey, roomNamed, tokensOf, WHOLE, zoneTitles} from '#/domain';
+import type {OutputInput} from './outputs';
 
 type Note = string | null | undefined;
 
@@ -35,6 +37,8 @@ function isSpeltAlike(room: string, other: string): boolean {
   return words.length === others.length && words.every((word, i) => isSame(word, others[i]!));
 }
 
+type NewWork = Pick<OutputInput, 'object_id' | 'note' | 'items'>;
+
 /** The rooms that work is recorded in on the object, by their keys, the latest first. */
 export function roomsOn(db: Database, objectId: string): Map<string, string> {
   const {note, object_id, deleted_at, work_date, created_at} = outputs;
@@ -49,18 +53,36 @@ export function roomsOn(db: Database, objectId: string): Map<string, string> {
 
 /**
  * The note of new work on the object. «136», «каб. 136» and «Кабинет 136» are written as the one of them that is there
- * already: the bill would have a heading for each.
+ * already: the bill would have a heading for each. «Санузел под ключ» says itself where it belongs.
  */
-export function asKnownRoom(db: Database, objectId: string, note: Note): Note {
+export function asKnownRoom(db: Database, {object_id, note, items}: NewWork): Note {
   const key = roomKey(note);
-  if (!key) return note;
-  const rooms = roomsOn(db, objectId);
+  const rooms = roomsOn(db, object_id);
+  if (!key) return roomOfPrice(db, items, [...rooms.values()]) ?? note;
   if (rooms.has(key)) return note;
   // Of several spellings the fullest.
   const [meant, ...others] = [...rooms.keys()]
     .flatMap(other => (isCalledSo(key, other) ? other : []))
     .sort((one, other) => other.length - one.length);
   return meant && others.every(other => isSpeltAlike(meant, other)) ? rooms.get(meant) : note;
+}
+
+function roomOfPrice(
+  db: Database,
+  items: NewWork['items'],
+  rooms: readonly string[],
+): string | undefined {
+  const ids = items.map(line => line.object_work_id);
+  const works = db
+    .select({name: workTypes.name})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(isOneOf(objectWorks.id, ids))
+    .all();
+  const [room, ...others] = new Set(
+    works.map(({name}) => (name.includes(WHOLE) ? roomNamed(name, rooms) : undefined)),
+  );
+  return others.length === 0 ? room : undefined;
 }
 
 /**

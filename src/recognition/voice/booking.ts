@@ -329,7 +329,7 @@ function bookWork(
   };
   byRoom(tx, dictation, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
     const items = lines.map(line => workLine(line, works));
-    const note = asKnownRoom(tx, day.object_id, room.note);
+    const note = asKnownRoom(tx, {...day, ...room, items});
     const photo_uris = i === 0 ? draft.photos : [];
     const id = createOutput(tx, {...day, ...said, ...room, note, items, photo_uris}, deps);
     if (!draft.leftOut?.length) return;
