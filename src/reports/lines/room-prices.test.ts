@@ -440,6 +440,21 @@ test('a price without a room is named beside other work, and stands for what is 
   expect(billsInForce(db, site).map(bill => bill.id)).toContain(id);
 });
 
+test.each([
+  ['Санузел под ключ', null, /30\s000/],
+  ['Ремонт санузла', 'Санузел', /30\s000/],
+  ['Ванная комната под ключ', 'Санузел', /30\s000/],
+  ['Квартира под ключ', null, /37\s000/],
+  ['Ремонт крана', 'Санузел', null],
+])('beside «%s» in «%s» the work is named that it may stand for', (name, note, sum) => {
+  const {db, site, priced, work} = openPricedBedroom();
+  work(priced(name, 95_000_00), 1, SECOND.from, {note});
+  work(priced('Плитка', 1_500_00), 20, SECOND.from, {note: 'Санузел'});
+  work(priced('Грунтовка', 350_00), 20, SECOND.from, {note: 'Зал'});
+  const notes = chargedTwice(startLines(db, site, SECOND), []);
+  expect(notes).toEqual(sum ? [expect.stringMatching(sum)] : []);
+});
+
 test('the first half of a room’s price is named beside the whole', () => {
   const {db, site, priced, work, send, others} = openPricedBedroom();
   const advance = extraLine('Туалет под ключ, аванс', 'усл', 1, 30_000_00);

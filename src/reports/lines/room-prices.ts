@@ -9,6 +9,8 @@ import {
   isUsedByWork,
   reportTotals,
   roomKey,
+  roomNamed,
+  roomsOf,
 } from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {withOwnPrices} from '#/ledger/bills/room-prices';
@@ -63,16 +65,24 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
   ];
 }
 
-/** Work that is a price itself, where no room tells what it stands for. */
+/** Work that may be the price of others, though neither its room nor «под ключ» says so: «Ремонт санузла». */
 function besidePrices(bill: readonly ReportLine[]): string[] {
-  const works = worksOf(bill, true).filter(line => !isBilledPrice(line));
-  const prices = bill.filter(line => isBilledPrice(line) && !isRoomPrice(line));
-  return prices.flatMap(price => {
-    const beside = works.filter(({zone}) => !zone || !price.zone || zone === price.zone);
-    return beside.length > 0
-      ? `Рядом с «${price.name}» выставлены другие работы на ${formatRub(reportTotals(beside).billed)}. Если они входят в эту цену, уберите их.`
-      : [];
-  });
+  const works = worksOf(bill, true);
+  const rooms = roomsOf(works, []);
+  const roomOf = ({name, zone}: ReportLine) =>
+    rooms.find(room => room === zone) ?? roomNamed(name, rooms);
+  const isPrice = (line: ReportLine) =>
+    isBilledPrice(line) || roomNamed(line.name, rooms) !== undefined;
+  const others = works.filter(line => !isPrice(line));
+  return works
+    .filter(line => isPrice(line) && !isRoomPrice(line))
+    .flatMap(price => {
+      const room = roomOf(price);
+      const beside = others.filter(line => !room || (roomOf(line) ?? room) === room);
+      return beside.length > 0
+        ? `Рядом с «${price.name}» выставлены другие работы на ${formatRub(reportTotals(beside).billed)}. Если они входят в эту цену, уберите их.`
+        : [];
+    });
 }
 
 /** A room is often paid in two halves, and its work recorded as a whole. */
