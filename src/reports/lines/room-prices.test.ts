@@ -21,7 +21,7 @@ import {leftOutBefore, reportDraft, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {changedReports, linesAnew} from './report-changes';
 import {billsOfRooms, chargedTwice, inRoomPrices} from './room-prices';
-import {usedMaterial, waitingMaterial} from './waiting-material';
+import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -200,19 +200,48 @@ test.each<[string, isWhole: boolean, isCharged: boolean]>([
   expect(litresIn(switchedOn)).toEqual([isWhole ? 10 : 18]);
 });
 
-test('material that is written off once the user has taken that of a priced room out stays out, too', () => {
-  const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
-  const glue = material({name: 'Клей', unit: 'кг'});
-  buy(glue, 100, 50_00, site, {doc_date: FIRST.from});
-  const writeoffs = [{material_id: glue, qty: 10}];
-  work(priced('Плитка', 1_500_00, 'м²'), 10, FIRST.from, {note: 'Санузел', writeoffs});
-  const price = inRoom(extraLine('Санузел под ключ', 'усл', 1, 90_000_00), 'Санузел');
-  const begun = startLines(db, site, FIRST).map(line => markAdjusted({...line, qty_billed: 0}));
-  const draft = createReport(db, site, () => [...begun, price], deps, FIRST);
-  deps.at('2026-04-16T10:00:00.000Z');
-  createManualWriteoff(db, {material_id: glue, qty: 90, object_id: site, for_date: FIRST.to}, deps);
-  expect(reportTotals(linesAnew(db, liveReport(db, draft))).billed).toBe(90_000_00);
-});
+test.each([
+  ['after', 'an own line', false],
+  ['before', 'an own line', true],
+  ['after', 'work', false],
+  ['before', 'work', true],
+])(
+  'material without a record goes out with that of the room, written off %s it, at a price that is %s',
+  (_, kind, isBefore) => {
+    const books = openReportBooks('2026-04-16T09:00:00.000Z');
+    const {db, deps, site, priced, work, material, buy} = books;
+    const glue = material({name: 'Клей', unit: 'кг'});
+    buy(glue, 110, 50_00, site, {doc_date: FIRST.from});
+    const writeoffs = [{material_id: glue, qty: 10}];
+    const inBathroom = {note: 'Санузел', writeoffs};
+    work(priced('Плитка', 1_500_00, 'м²'), 10, FIRST.from, inBathroom);
+    if (kind === 'work') work(priced('Санузел под ключ', 90_000_00), 1, FIRST.from, inBathroom);
+    const writeOff = () => {
+      const used = {material_id: glue, qty: 90, object_id: site, for_date: FIRST.to};
+      createManualWriteoff(db, used, deps);
+    };
+    if (isBefore) writeOff();
+    const price = inRoom(extraLine('Санузел под ключ', 'усл', 1, 90_000_00), 'Санузел');
+    const begun = startLines(db, site, FIRST);
+    const lines =
+      kind === 'work'
+        ? begun
+        : [
+            price,
+            ...begun.map(line =>
+              line.kind === 'work' ? markAdjusted({...line, qty_billed: 0}) : line,
+            ),
+          ];
+    const without = materialInPrices(
+      {lines, includeMaterials: true},
+      usedMaterial(db, site, FIRST),
+    );
+    const draft = createReport(db, site, () => without!.lines, deps, FIRST);
+    deps.at('2026-04-16T10:00:00.000Z');
+    if (!isBefore) writeOff();
+    expect(reportTotals(linesAnew(db, liveReport(db, draft))).billed).toBe(90_000_00);
+  },
+);
 
 test.each([
   ['', 9_000_00, []],

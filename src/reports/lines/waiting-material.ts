@@ -156,14 +156,18 @@ export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used:
   );
 
 /** Also that of rooms which the bill charges at one price. What waits goes first: the next bill takes it for what is out. */
-export const materialInPrices = <Line extends ReportLine>(
-  bill: Bill<Line>,
-  used: readonly Used[],
-) =>
-  withMaterialOf(
-    billedWork(bill.lines),
+export function materialInPrices<Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) {
+  const {lines, charged = []} = bill;
+  const works = lines.filter(line => line.kind === 'work' && !isRoomPrice(line));
+  const isPriced = (line: ReportLine) =>
+    line.qty_billed === 0 && chargesOfRoom([...lines, ...charged], line).length > 0;
+  // Of what was written off without a record of work, nothing else tells where it went.
+  const known = works.every(isPriced) ? used.map(use => ({...use, works: use.works ?? []})) : used;
+  return withMaterialOf(
+    billedWork(works),
     bill,
-    used,
+    known,
     named =>
       `Материал комнат, выставленных одной ценой, остался в отчёте: ${named}. Если он входит в цену, уберите его.`,
   );
+}
