@@ -255,9 +255,8 @@ export const listedRoom = (bill: readonly LineInRoom[], note?: string | null) =>
 
 export const WHOLE = 'под ключ';
 
-/** Work that is an agreed price itself, as «Коридор под ключ, остаток»: no other price stands for it. */
-const isOwnPrice = ({kind, name}: {kind?: ReportLineKind; name?: string}): boolean =>
-  kind === 'work' && name !== undefined && name.includes(WHOLE);
+/** It is an agreed price itself, as «Коридор под ключ, остаток»: no other price stands for it. */
+const isOwnPrice = ({name}: {name?: string}): boolean => name !== undefined && name.includes(WHOLE);
 
 export const isBilledPrice = (line: LineInRoom): boolean =>
   isOwnPrice(line) && line.qty_billed * line.price_billed > 0;

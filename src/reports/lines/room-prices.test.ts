@@ -480,8 +480,14 @@ test.each([
   work(priced(name, 95_000_00), 1, SECOND.from, {note});
   work(priced('Плитка', 1_500_00), 20, SECOND.from, {note: 'Санузел'});
   work(priced('Грунтовка', 350_00), 20, SECOND.from, {note: 'Зал'});
-  const notes = chargedTwice(startLines(db, site, SECOND), []);
-  expect(notes).toEqual(sum ? [expect.stringMatching(sum)] : []);
+  const lines = startLines(db, site, SECOND);
+  const expected = sum ? [expect.stringMatching(sum)] : [];
+  expect(chargedTwice(lines, [])).toEqual(expected);
+  // An own line of the bill has no room, either, unless one is chosen.
+  const typed = lines.map(line =>
+    line.name === name ? extraLine(name, 'усл', 1, 95_000_00) : line,
+  );
+  if (note === null) expect(chargedTwice(typed, [])).toEqual(expected);
 });
 
 test('the first half of a room’s price is named beside the whole', () => {

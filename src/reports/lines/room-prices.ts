@@ -65,17 +65,17 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
   ];
 }
 
-/** Work that may be the price of others, though neither its room nor «под ключ» says so: «Ремонт санузла». */
+/** What may be the price of other work, though no room tells of which: «Квартира под ключ», or «Ремонт санузла». */
 function besidePrices(bill: readonly ReportLine[]): string[] {
   const works = worksOf(bill, true);
   const rooms = roomsOf(works, []);
   const roomOf = ({name, zone}: ReportLine) =>
     rooms.find(room => room === zone) ?? roomNamed(name, rooms);
   const isPrice = (line: ReportLine) =>
-    isBilledPrice(line) || roomNamed(line.name, rooms) !== undefined;
+    isBilledPrice(line) || (line.kind === 'work' && roomNamed(line.name, rooms) !== undefined);
   const others = works.filter(line => !isPrice(line));
-  return works
-    .filter(line => isPrice(line) && !isRoomPrice(line))
+  return bill
+    .filter(line => line.qty_billed > 0 && isPrice(line) && !isRoomPrice(line))
     .flatMap(price => {
       const room = roomOf(price);
       const beside = others.filter(line => !room || (roomOf(line) ?? room) === room);
