@@ -124,6 +124,19 @@ it('a price for a room stands for its work as long as it is there', () => {
   expect(followRoomPrices(inOther, withoutLine(inOther, price.uid))).toEqual(works);
 });
 
+it('work is billed by its measure where the price of its room, recorded too, is switched off', () => {
+  const lines = [
+    {name: 'Плитка', qty: 20, price: 1_500_00, zone: 'Санузел'},
+    {name: 'Санузел под ключ', qty: 1, price: 90_000_00, zone: 'Санузел'},
+  ].map(row => withUid(factLines([{...row, unit: 'шт'}])[0]!));
+  const [tiling, price] = lines as [EditedLine, EditedLine];
+  const begun = leaveOut(lines, tiling);
+  const measured = followRoomPrices(begun, leaveOut(begun, price));
+  expect(measured.map(line => line.qty_billed)).toEqual([20, 0]);
+  const priced = followRoomPrices(measured, replaceLine(measured, price));
+  expect(priced.map(line => line.qty_billed)).toEqual([0, 1]);
+});
+
 it('work bills what it did before, once a price for its room is gone', () => {
   const work = (name: string, qty_billed: number) => {
     const [line] = factLines([{name, zone: 'Спальня', unit: 'м²', qty: 20, price: 500_00}]);

@@ -1,5 +1,12 @@
 import type {Quantity, ReportLine} from '#/domain';
-import {markAdjusted, mergeAddedLine, roundQty, roomKey} from '#/domain';
+import {
+  chargesOfRoom,
+  isRoomPrice,
+  markAdjusted,
+  mergeAddedLine,
+  roomKey,
+  roundQty,
+} from '#/domain';
 import type {EditedLine} from '#/reports/lines/edited-lines';
 import {withUid} from '#/reports/lines/edited-lines';
 
@@ -41,14 +48,15 @@ export function takeOutWork(lines: Lines, line: EditedLine, removed: Quantity): 
 
 /** What `before` a change had no price for all of a room is in that price now; what has lost its price is as it was. */
 export function followRoomPrices(before: Lines, lines: Lines): Lines {
-  const roomsOf = (of: Lines) =>
-    new Set(of.flatMap(({kind, zone}) => (kind === 'extra' && zone ? [roomKey(zone)] : [])));
-  const [had, has] = [roomsOf(before), roomsOf(lines)];
+  const pricesIn = (of: Lines) => {
+    const prices = of.filter(isRoomPrice);
+    return (line: EditedLine) => chargesOfRoom(prices, line).length > 0;
+  };
+  const [hadPrice, hasPrice] = [pricesIn(before), pricesIn(lines)];
   return lines.flatMap(line => {
-    const room = roomKey(line.zone);
-    if (line.kind !== 'work' || had.has(room) === has.has(room)) return line;
+    if (line.kind !== 'work' || hadPrice(line) === hasPrice(line)) return line;
     const {qtyWithoutPrice = line.qty_fact, ...own} = line;
-    return has.has(room)
+    return hasPrice(line)
       ? leaveOut([line], {...line, qtyWithoutPrice: line.qty_billed})
       : markAdjusted({...own, qty_billed: qtyWithoutPrice});
   });
