@@ -4,7 +4,7 @@ import {auditFindings} from '#/assistant/audit/audit-data';
 import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
-import {materials, materialStock, writeoffs} from '#/db/schema/ledger';
+import {materials, materialStock, outputs, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -496,6 +496,23 @@ describe('money that waits', () => {
     expect(hints().map(hint => hint.replaceAll('\u00a0', ' '))).toEqual([
       'Отправьте заказчику новый отчёт (1 000 ₽) и новую версию отчёта за 01.02.2026 - 28.02.2026 (3 000 ₽) - до отправки это не долг.',
     ]);
+  });
+
+  it('names no work that a bill still charges, though its day was corrected into those of another one', () => {
+    const {db, object, work, report, titles} = openHome();
+    const house = object('Дом');
+    work(house, '2026-02-10', 3000_00);
+    const moved = work(house, '2026-02-14', 2000_00);
+    work(house, '2026-02-20', 4000_00);
+    const sent_at = '2026-02-24T10:00:00.000Z';
+    report(house, ['2026-02-01', '2026-02-14'], {total_billed: 5000_00, sent_at});
+    report(house, ['2026-02-15', '2026-02-22'], {total_billed: 4000_00, sent_at});
+    const day = (work_date: string) =>
+      db.update(outputs).set({work_date}).where(eq(outputs.id, moved)).run();
+    day('2026-02-16');
+    expect(titles().join()).not.toContain('без отчёта');
+    day('2026-02-23');
+    expect(titles().join()).not.toContain('без отчёта');
   });
 
   it('names of work without a bill only what nobody has paid on the spot', () => {

@@ -271,7 +271,7 @@ function unpaidDays(days: readonly UnbilledDay[], money: Money): readonly Unbill
 
 /**
  * To which bills the unbilled work of the user's own objects belongs, by object. What customers have paid ahead, as
- * on the doorstep, is left out.
+ * on the doorstep, is left out, and what a bill still charges from the day on which it stood before.
  */
 export function unbilledParts(
   db: Database,
@@ -289,5 +289,11 @@ export function unbilledParts(
       since: part.map(day => day.date).sort()[0]!,
       work: sumKopecks(part.map(day => day.work)),
     }));
-  return new Map(Array.from(days, ([id, own]) => [id, partsOf(unpaidDays(own, paidAhead(id)))]));
+  const now = workByObject(db, inForce, objectIds);
+  return new Map(
+    Array.from(days, ([id, own]) => {
+      const settled = paidAhead(id) + now.get(id)!.unrecorded;
+      return [id, partsOf(unpaidDays(own, settled))];
+    }),
+  );
 }
