@@ -69,6 +69,7 @@ export interface AuditMaterial {
   unit: string;
   /** Without what customers have brought. */
   stock_qty: Quantity;
+  avg_price?: Money;
   /** Set where the warehouse owes some, whatever lies on objects. */
   warehouse_qty?: Quantity;
   is_reusable: boolean;

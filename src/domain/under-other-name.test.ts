@@ -8,9 +8,11 @@ test.each([
   ['none of two sizes', [card('Гофра 16'), card('Гофра 20')], undefined],
   ['a coil of it', [card('Гофра 16, бухта 100 м', 'шт')], 'Гофра 16, бухта 100 м'],
   ['none that is weighed', [card('Гофра 16', 'кг')], undefined],
+  ['none at another price', [{...card('Гофра 16'), avg_price: 35_60}], undefined],
+  ['one at its own price', [{...card('Гофра 16'), avg_price: 20_00}], 'Гофра 16'],
   ['none without stock', [{...card('Гофра 16'), stock_qty: 0}], undefined],
 ])('conduit that lacks stock may be %s', (_, cards, found) => {
-  const text = underOtherName([card('Гофра')], cards);
+  const text = underOtherName([{...card('Гофра'), avg_price: 16_80}], cards);
   expect(text?.match(/и «(.*)» - один/)?.[1]).toBe(found);
 });
 

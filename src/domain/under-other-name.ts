@@ -1,16 +1,23 @@
 import {similarMaterials} from './alike-materials';
 import type {AuditedName} from './audit-names';
 import {isCountedAlike} from './audit-names';
+import type {Money} from './money';
 import type {Quantity} from './quantity';
 import {qtyWithUnit} from './quantity';
+import {priceDeviation} from './usual-price';
 import {isMeasure} from './work-units';
 
-interface Lacking extends AuditedName {
+interface Priced extends AuditedName {
+  /** 0 for what was never bought. */
+  avg_price?: Money;
+}
+
+interface Lacking extends Priced {
   /** How much, where that is known. */
   lacking?: Quantity;
 }
 
-interface Stocked extends AuditedName {
+interface Stocked extends Priced {
   /** Without what customers have brought. */
   stock_qty: Quantity;
 }
@@ -21,6 +28,10 @@ export const PERHAPS_ENTERED = 'Если он уже внесён под дру�
 /** No books go over from packs to kilos or from coils to metres, but a purchase can be counted anew. */
 const isInPacks = (card: AuditedName, one: AuditedName): boolean =>
   isMeasure(one.unit) !== isMeasure(card.unit);
+
+/** Two sorts of glue are called alike, and cost what they are worth. */
+const costAlike = (a: Priced, b: Priced): boolean =>
+  priceDeviation(a.avg_price ?? 0, [b.avg_price ?? 0]) === null;
 
 /**
  * Where the stock may be that one of these lacks: on a card that seems to name the same material otherwise.
@@ -36,7 +47,8 @@ export function underOtherName(
     const isEnough = ({stock_qty}: Stocked) => stock_qty * 2 >= (one.lacking ?? 0);
     for (const isMeant of [isCountedAlike, isInPacks]) {
       const others = stocked.filter(
-        card => isMeant(card, one) && (isMeant === isInPacks || isEnough(card)),
+        card =>
+          isMeant(card, one) && (isMeant === isInPacks || (isEnough(card) && costAlike(one, card))),
       );
       const [other, ...more] = similarMaterials(one.name, others);
       // Joined cards can't be told apart again, so of several none is guessed.

@@ -165,7 +165,7 @@ function references(
 
 function readMaterials(db: Database): AuditData['materials'] {
   const handedOver = hiddenBrigadeMaterials(db, null);
-  const {id, name, unit, is_reusable} = materials;
+  const {id, name, unit, is_reusable, avg_price} = materials;
   const {material_id, object_id, own_qty} = materialStock;
   const owed = db
     .select({material_id, own_qty})
@@ -174,7 +174,7 @@ function readMaterials(db: Database): AuditData['materials'] {
     .all();
   const warehouse = new Map(owed.map(row => [row.material_id, row.own_qty]));
   const cards = db
-    .select({id, name, unit, stock_qty: OWN_QTY, is_reusable})
+    .select({id, name, unit, stock_qty: OWN_QTY, is_reusable, avg_price})
     .from(materials)
     .where(isNull(materials.deleted_at))
     .orderBy(storageOrder(materials))

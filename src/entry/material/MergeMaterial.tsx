@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {seedDeps} from '#/db/app-db';
-import {differInSize, qtyWithUnit} from '#/domain';
+import {differInSize, priceDeviation, qtyWithUnit} from '#/domain';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {Material} from '#/ledger/stock/materials';
@@ -70,13 +70,16 @@ function MergeCard({material, save}: MergeMaterialProps) {
     [db, material],
     {still: true},
   );
-  const {id, name, unit} = material;
+  const {id, name, unit, avg_price} = material;
 
   const ask = (keepId: string) => {
     const kept = targets.find(target => target.id === keepId)!;
-    const doubt = differInSize(name, kept.name)
-      ? 'Размеры разные - скорее всего, это не один материал. '
-      : '';
+    const isOtherSize = differInSize(name, kept.name);
+    const isOtherPrice = priceDeviation(avg_price, [kept.avg_price]) !== null;
+    const doubt =
+      isOtherSize || isOtherPrice
+        ? `${isOtherSize ? 'Размеры' : 'Цены'} разные - скорее всего, это не один материал. `
+        : '';
     askBeforeLoss(
       'Объединить?',
       `${doubt}«${name}» сольётся в «${kept.name}»: остатки по местам, средняя цена, приходы, списания и нормы. Отменить нельзя.`,

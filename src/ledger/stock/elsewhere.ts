@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {materials, materialStock, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
-import type {Quantity} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {freeOnObject, groupBy, namesakeKey, qtyWithUnit, roundQty, totalQty} from '#/domain';
 import {underOtherName} from '#/domain/under-other-name';
 import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
@@ -18,6 +18,7 @@ import type {PlaceId} from './places';
 import {freeOwn, objectPlaceStock} from './places';
 
 type Named = Pick<Material, 'id' | 'name' | 'unit'> & {
+  avg_price?: Money;
   /** How much, where that is known. */
   lacking?: Quantity;
   /** Such are on a receipt that waits: that is likelier than another customer's. */
@@ -276,10 +277,10 @@ export function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): st
 
 /** What lies at a place. What was bought for another object isn't what is missing here. */
 export function ownStock(db: Database, place: PlaceId) {
-  const {id, name, unit, is_reusable, deleted_at} = materials;
+  const {id, name, unit, is_reusable, avg_price, deleted_at} = materials;
   const {material_id, object_id, own_qty} = materialStock;
   return db
-    .select({id, name, unit, is_reusable, stock_qty: own_qty})
+    .select({id, name, unit, is_reusable, avg_price, stock_qty: own_qty})
     .from(materialStock)
     .innerJoin(materials, eq(id, material_id))
     .where(

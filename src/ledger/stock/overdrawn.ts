@@ -71,6 +71,7 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
       id: materials.id,
       name: materials.name,
       unit: materials.unit,
+      avg_price: materials.avg_price,
       own_qty: LACKING_QTY,
       /** Null where all places together have too little. */
       place: owing.place,
