@@ -268,6 +268,21 @@ test.each([300_00, 1_500_00])(
   },
 );
 
+test.each([
+  [180_000_00, [/ещё работ на 6\s000\s₽. Если/]],
+  [186_000_00, [/ещё работ на 6\s000\s₽, и заказчик заплатил на 6\s000\s₽ больше/]],
+  [200_000_00, [/на 14\s000\s₽ больше, чем записано/, /заплатил на 20\s000\s₽ больше/]],
+])('of work beside a price for its room, paid on the spot with %i, asks once', (amount, told) => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  work(priced('Санузел под ключ', 180_000_00), 1, '2026-03-10', {note: 'Санузел'});
+  work(priced('Полочка', 6_000_00), 1, '2026-03-10', {note: 'Санузел'});
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+  createCashOp(db, {...payment, amount, object_id: site}, deps);
+  expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual(
+    told.map(words => expect.stringMatching(words) as unknown),
+  );
+});
+
 it('asks for dear material before an object is closed whose work was paid week by week without a bill', () => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const tile = material({name: 'Плитка'});

@@ -56,13 +56,14 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
   const drafts = outputDraftPool(db, objectId);
   const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
   const never = neverBilled(db, objectId, today);
+  const atPrices = workAtPrices(db, objectId);
   return [
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never),
     ...paidUnbilled(objectId, never),
-    ...paidBeyond(objectId, never),
+    ...paidBeyond(objectId, {...never, due: kopecks(never.due + atPrices)}),
     ...perhapsToBill(objectId, never),
-    ...perhapsBeyondPrice(db, objectId),
+    ...perhapsBeyondPrice(objectId, atPrices, never),
     ...perhapsForgiven(db, objectId, never),
     ...unposted(drafts.filter(({left}) => !left)),
     ...drafts.flatMap(({left}) => (left ? {text: `${left}.`, way: JOBS} : [])),
@@ -186,13 +187,24 @@ function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {
   return [{text, way: reportsWay(objectId)}];
 }
 
-/** Some may have been done beyond the price. Where a bill has passed over its days, the draft of that one has asked. */
-function perhapsBeyondPrice(db: Database, objectId: string): Waiting[] {
+/** Where a bill has passed over its days, the draft of that one has asked. */
+function workAtPrices(db: Database, objectId: string): Money {
   const bills = readReportsInForce(db, [objectId]);
-  const atPrices = workAtRoomPrices(db, bills, {objectIds: [objectId]});
-  const work = sumKopecks(atPrices.map(done => done.work));
-  if (work === 0) return [];
-  const text = `В комнатах с одной ценой за всё сделано ещё работ на ${formatRub(work)}. Если что-то из них сверх цены, включите это в новый отчёт.`;
+  return sumKopecks(workAtRoomPrices(db, bills, {objectIds: [objectId]}).map(done => done.work));
+}
+
+/** Some may have been done beyond the price, and paid for on the spot. */
+function perhapsBeyondPrice(
+  objectId: string,
+  atPrices: Money,
+  {due, received}: NeverBilled,
+): Waiting[] {
+  if (atPrices === 0) return [];
+  const beyond = kopecks(received - due);
+  const paid = isWorthReminding(beyond)
+    ? `, и заказчик заплатил на ${formatRub(beyond)} больше этой цены`
+    : '';
+  const text = `В комнатах с одной ценой за всё сделано ещё работ на ${formatRub(atPrices)}${paid}. Если что-то из них сверх цены, включите это в новый отчёт.`;
   return [{text, way: reportsWay(objectId)}];
 }
 
