@@ -138,6 +138,15 @@ describe('QueryRuns', () => {
     expect(stored).toEqual(['июнь']);
   });
 
+  it('reads for changed inputs, though it hears then of a write that it has read already', () => {
+    const runs = screen('май', [5]);
+    runs.focus();
+    runs.update(() => 'июнь', [6]);
+    runs.follow(new Set(['materials']), 'now');
+    settle();
+    expect(stored).toEqual(['июнь']);
+  });
+
   it('reads again when a screen that was prepared out of sight first shows', () => {
     const runs = screen('склад');
     runs.preparedOutOfSight();

@@ -85,17 +85,17 @@ export class QueryRuns<T> {
     if (!this.focused || ![...this.tables].some(table => written.has(table))) return;
     const rest = this.restsUntil - this.host.now();
     const isUrgent = when === 'now' || (when === 'soon' && rest <= 0);
-    if (isUrgent && !this.patient) {
-      this.callOff();
+    if (isUrgent && !this.patient) return this.catchUp();
+    this.cancel ??= this.host.whenSettled(() => {
+      this.cancel = null;
       this.catchUp();
-    } else {
-      this.cancel ??= this.host.whenSettled(() => this.catchUp(), rest);
-    }
+    }, rest);
   }
 
+  /** A reading that waits for changed inputs goes on waiting where nothing was written since the last. */
   private catchUp(): void {
-    this.cancel = null;
     if (!this.isOverwritten()) return;
+    this.callOff();
     this.run();
     this.restsUntil = Math.max(this.restsUntil, this.host.now() + SHORTEST_REST_MS);
   }
