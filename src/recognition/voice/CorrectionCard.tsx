@@ -82,7 +82,10 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
               options={[
                 ...known.map(one => ({
                   value: keyOf(one),
-                  label: placeOf(one, dictation, isWhole ? null : unit, spoken !== null),
+                  label: inLine(
+                    !card && !isWhole && one.work,
+                    placeOf(one, dictation, isWhole ? null : unit, spoken !== null),
+                  ),
                 })),
                 ...(isPriceOpen
                   ? [{value: OBJECT_PRICE, label: `Цена на объекте · ${formatRub(price)}`}]

@@ -7,7 +7,7 @@ import {outputInput} from '#/entry/output/output-state';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {getJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
-import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {listOutputs} from '#/ledger/output/outputs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -490,6 +490,34 @@ test('a work that was not done at all is corrected once its record is deleted', 
   expect(open()).toBe(0);
   flushPendingDelete();
   expect([open(), listOutputs(db).length]).toEqual([0, 1]);
+});
+
+test('a room that was measured anew stays open until each of its works has the new figure', () => {
+  const {db, deps, socket, breaker, dictate, book} = openToldDays();
+  const tell = (works: Told, room: string) =>
+    book(dictate('2026-03-09T10:00:00.000Z', works, [], {room})());
+  tell([[socket, 38], [breaker, 38]], 'Зал'); // prettier-ignore
+  tell([[breaker, 38]], 'Зал');
+  tell([[socket, 38]], 'Кухня');
+  const told: Told = [['', 36, {is_correction: true, was_qty: 38, room: 'Зал'}]];
+  const {job} = dictate('2026-03-10T17:00:00.000Z', told, [])();
+  const mended = [];
+  while (!closeDone(db, job.id, deps)) {
+    const {start, ...day} = openDictation(db, job.id)!;
+    const [first] = toldBefore(db, {...day, start}, start.items[0]!).known;
+    const {id: record, card, is} = first!;
+    mended.push(first!.work);
+    const items = changedLine(start.items, 0, {corrects: {was: 38, record}});
+    storeDraft(db, job.id, {...start, items}, deps);
+    const {output, ...saved} = getOutputForEdit(db, record)!;
+    const works = saved.items.map(one =>
+      one.object_work_id === card ? {...one, qty: is.qty} : one,
+    );
+    updateOutput(db, record, {...output, items: works, writeoffs: []}, deps);
+  }
+  expect(mended.sort()).toEqual(['Автомат', 'Автомат', 'Розетка']);
+  const totals = listOutputs(db).map(({note, total}) => [note, total / 300_00]);
+  expect(totals.sort()).toEqual([['Зал', 36], ['Зал', 72], ['Кухня', 38]]); // prettier-ignore
 });
 
 test('a correction that was left without saving stays open, whatever else its record gets', () => {

@@ -5,13 +5,13 @@ import {daysSince, kopecksToInput, localNoon, roundQty, siteMeant, totalQty} fro
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {capturedOn, discardJob, listJobs, liveJob} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
-import {isOtherRoom} from '#/ledger/output/same-room';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
 import {
   correctedQty,
   isCorrected,
   isInPacks,
+  isSameRoom,
   namesNothing,
   openDictation,
   toldSoFar,
@@ -27,11 +27,6 @@ export interface ToldBefore extends ToldSoFar {
 }
 
 const MOST_OFFERED = 4;
-
-type Room = string | null | undefined;
-
-const isSameRoom = (one: Room, other: Room): boolean =>
-  Boolean(one) === Boolean(other) && !isOtherRoom(one, other);
 
 /** «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more. */
 function rightQty(

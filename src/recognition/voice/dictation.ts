@@ -80,6 +80,8 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     return {...item, work_match: named ? named.id || null : item.work_match};
   });
   const result = {...answer, items};
+  const {unknown_site: unknownSite} = context;
+  const opened = {job, result, object, unknownSite, isCrewObject};
   const lists = {
     works,
     materials: nameableMaterials(db, object.id),
@@ -97,9 +99,9 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const writeoffs = stored?.writeoffs.map(line => withCard(line, fresh.writeoffs)) ?? [];
   const start = stored && {
     ...stored,
-    items: backAgain(db, atPricesNow(stored.items, lists.works)),
+    items: backAgain(db, opened, atPricesNow(stored.items, lists.works)),
     // He may have been away to enter what he had bought for it.
-    writeoffs: backAgain(db, withUsual(db, object.id, {...stored, writeoffs})),
+    writeoffs: backAgain(db, opened, withUsual(db, object.id, {...stored, writeoffs})),
     date: stored.date && isIsoDate(stored.date) ? stored.date : fresh.date,
     photos: stored.photos ?? [],
     note: stored.note ?? fresh.note,
@@ -109,8 +111,6 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     }),
     isMoneyOnly: stored.isMoneyOnly ?? fresh.isMoneyOnly,
   };
-  const {unknown_site: unknownSite} = context;
-  const opened = {job, result, object, unknownSite, isCrewObject};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }
 
@@ -138,11 +138,25 @@ export function isCorrected(db: Database, {isRecorded = false, corrects}: VoiceL
 }
 
 /** Whoever came back without saving has corrected nothing, whatever is saved there later. */
-function backAgain<Line extends VoiceLine>(db: Database, lines: readonly Line[]): Line[] {
+function backAgain<Line extends ToldLine>(
+  db: Database,
+  telling: Telling,
+  lines: readonly Line[],
+): Line[] {
   return lines.map(line => {
     const {record, ...corrects} = line.corrects ?? {};
-    return record && !isCorrected(db, line) ? {...line, corrects} : line;
+    if (!record || (isCorrected(db, line) && !isLeftInRoom(db, telling, line))) return line;
+    return {...line, corrects};
   });
+}
+
+/** Metres of a room, told without a work, are wrong in each that was done there. */
+function isLeftInRoom(db: Database, telling: Telling, line: ToldLine): boolean {
+  if (cardOf(line) || namesNothing(line)) return false;
+  const mended = findRow(db, outputs, line.corrects?.record ?? '');
+  const isBeside = ({id, object_id, room}: ToldSoFar) =>
+    id !== mended?.id && object_id === mended?.object_id && isSameRoom(room, mended.note);
+  return toldSoFar(db, telling, line).some(isBeside);
 }
 
 /**
@@ -216,6 +230,8 @@ export interface ToldSoFar {
   card: string;
   object_id: string;
   object: string;
+  /** The name of a work. */
+  work: string | null;
   day: string;
   room: string | null;
   qty: Quantity;
@@ -232,6 +248,11 @@ export interface ToldSoFar {
 const LAST_DAYS = 70;
 
 export const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
+
+type Room = string | null | undefined;
+
+export const isSameRoom = (one: Room, other: Room): boolean =>
+  Boolean(one) === Boolean(other) && !isOtherRoom(one, other);
 
 export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
 
@@ -259,8 +280,10 @@ function everywhere(db: Database, card: string): string[] {
   return [...new Set([card, ...lines.map(line => line.id)])];
 }
 
+type Telling = Pick<Dictation, 'job' | 'result'>;
+
 /** In any room and on any object. Where he names no work, each may be meant that has the figure. */
-export function toldSoFar(db: Database, {job, result}: Dictation, line: ToldLine): ToldSoFar[] {
+export function toldSoFar(db: Database, {job, result}: Telling, line: ToldLine): ToldSoFar[] {
   const {corrects} = line;
   const card = cardOf(line);
   const isMeant = card
@@ -275,14 +298,16 @@ export function toldSoFar(db: Database, {job, result}: Dictation, line: ToldLine
     .where(and(eq(created_at, job.created_at), isNotNull(result_json)));
   // What was booked from the correcting telling itself is none that it corrects.
   return db.all<ToldSoFar>(sql`
-    SELECT told.id, line, card, object_id, name AS object, day, room, qty, price, told_at, by_hand,
+    SELECT told.id, line, card, object_id, name AS object, work, day, room, qty, price, told_at, by_hand,
       round(sum(qty) OVER (PARTITION BY told.id, card) - qty, 3) AS beside
     FROM (
-      SELECT o.id, i.id AS line, object_work_id AS card, object_id, work_date AS day, note AS room, qty, price,
-        o.created_at AS told_at, 0 AS by_hand, llm_raw
-      FROM output_items i JOIN outputs o ON o.id = output_id WHERE i.deleted_at IS NULL
+      SELECT o.id, i.id AS line, object_work_id AS card, o.object_id, work_types.name AS work, work_date AS day,
+        note AS room, qty, i.price, o.created_at AS told_at, 0 AS by_hand, llm_raw
+      FROM output_items i JOIN outputs o ON o.id = output_id
+        JOIN object_works ON object_works.id = object_work_id JOIN work_types ON work_types.id = work_type_id
+      WHERE i.deleted_at IS NULL
       UNION ALL
-      SELECT ifnull(o.id, w.id), w.id, material_id, w.object_id, ifnull(work_date, for_date), note, qty, NULL,
+      SELECT ifnull(o.id, w.id), w.id, material_id, w.object_id, NULL, ifnull(work_date, for_date), note, qty, NULL,
         ifnull(o.created_at, w.created_at), o.id IS NULL, llm_raw
       FROM writeoffs w LEFT JOIN outputs o ON o.id = output_id WHERE w.deleted_at IS NULL
     ) told JOIN objects ON objects.id = object_id AND deleted_at IS NULL
