@@ -20,6 +20,7 @@ import {
   sumKopecks,
 } from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
+import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobContext, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
@@ -257,7 +258,13 @@ export function toldMoney(
     date > day && paidSince(db, since.from).some(({words}) => note?.includes(words));
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
-    const days = isWrong ? (one.day ? 1 : CORRECTED_WITHIN) : one.sum === null ? 0 : sameDays;
+    const days = isWrong
+      ? one.day
+        ? DAYS_APART - 1
+        : CORRECTED_WITHIN
+      : one.sum === null
+        ? 0
+        : sameDays;
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
     // Who corrects a sum may have gone on to another object.
     const isMisplaced = (found: Entered) =>
