@@ -1,8 +1,10 @@
 import {useState} from 'react';
 import type {Preset} from '#/content/preset-format';
+import {appDb} from '#/db/app-db';
 import {useOnline} from '#/platform/network';
 import type {TypedOrSpoken} from '#/server/client/model-calls';
 import {keloClient} from '#/server/clients';
+import {requireAiConsent} from '#/server/identity/ai-consent';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -40,7 +42,9 @@ type WordsCardProps = {
 /** Holds the microphone, which must go off when the card goes with the network. */
 function WordsCard({text, onType, message, send}: WordsCardProps) {
   const [sending, run] = useBusy();
-  const {toggle, ...voice} = useVoiceInput(audio => send({audio}));
+  const {toggle, ...voice} = useVoiceInput(audio => send({audio}), {
+    mayStart: () => requireAiConsent(appDb),
+  });
   const busy = sending || voice.busy;
   const typed = text.trim();
   return (
