@@ -95,12 +95,15 @@ function recordedPrices(
       ...{qty: outputItems.qty, price: outputItems.price},
     })
     .from(workTypes)
-    .innerJoin(objectWorks, eq(objectWorks.work_type_id, workTypes.id))
-    .innerJoin(outputItems, eq(outputItems.object_work_id, objectWorks.id))
-    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    // Few works are called so, and a plain join would begin with the records of all years.
+    .crossJoin(objectWorks)
+    .crossJoin(outputItems)
+    .crossJoin(outputs)
     .where(
       and(
         ...[like(workTypes.name, `%${WHOLE}%`), objectIds && isOneOf(object, objectIds)],
+        eq(objectWorks.work_type_id, workTypes.id),
+        ...[eq(outputItems.object_work_id, objectWorks.id), eq(outputs.id, outputItems.output_id)],
         ...[isOwnObject(object), isNull(deleted_at), isNull(outputItems.deleted_at)],
       ),
     )
