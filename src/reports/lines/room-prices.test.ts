@@ -20,7 +20,7 @@ import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, reportDraft, startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 import {changedReports, linesAnew} from './report-changes';
-import {billsOfRooms, chargedTwice, inRoomPrices} from './room-prices';
+import {besidePrices, billsOfRooms, chargedTwice, inRoomPrices} from './room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
@@ -451,17 +451,20 @@ test('a raised price asks for no other of work that was billed at the price of i
   expect(workAtOldPrice(db, [putty], change)).toMatchObject({qty: 30, corrected: 12_000_00});
 });
 
+const beside = (lines: readonly ReportLine[]) => besidePrices(lines).map(({text}) => text);
+
 test('a price without a room is named beside other work, and stands for what is taken out for it', () => {
   const {db, site, priced, work, send, offered} = openPricedBedroom();
   const others = offered();
   work(priced('Плитка', 1_500_00), 20, SECOND.from);
   work(priced('Санузел под ключ', 95_000_00), 1, SECOND.from);
   const lines = startLines(db, site, SECOND);
-  expect(chargedTwice(lines, [])).toEqual([expect.stringMatching(/«Санузел под ключ» .* 30\s000/)]);
+  expect(beside(lines)).toEqual([expect.stringMatching(/«Санузел под ключ» .* 30\s000/)]);
+  const [{works}] = besidePrices(lines) as [{works: typeof lines}];
   const alone = lines.map(line =>
-    line.name === 'Плитка' ? markAdjusted({...line, qty_billed: 0}) : line,
+    works.includes(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
-  expect(chargedTwice(alone, [])).toEqual([]);
+  expect(beside(alone)).toEqual([]);
   const id = send(SECOND, alone);
   expect(leftOutBefore(db, site, THIRD).filter(({isAgreed}) => !isAgreed)).toHaveLength(
     others.length,
@@ -482,12 +485,12 @@ test.each([
   work(priced('Грунтовка', 350_00), 20, SECOND.from, {note: 'Зал'});
   const lines = startLines(db, site, SECOND);
   const expected = sum ? [expect.stringMatching(sum)] : [];
-  expect(chargedTwice(lines, [])).toEqual(expected);
+  expect(beside(lines)).toEqual(expected);
   // An own line of the bill has no room, either, unless one is chosen.
   const typed = lines.map(line =>
     line.name === name ? extraLine(name, 'усл', 1, 95_000_00) : line,
   );
-  if (note === null) expect(chargedTwice(typed, [])).toEqual(expected);
+  if (note === null) expect(beside(typed)).toEqual(expected);
 });
 
 test('the first half of a room’s price is named beside the whole', () => {

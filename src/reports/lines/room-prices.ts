@@ -41,7 +41,7 @@ const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =
     return done.length > 0 ? [{...price, names, work: reportTotals(done).billed}] : [];
   });
 
-const worksOf = (lines: readonly ReportLine[], isBilled: boolean) =>
+const worksOf = <Line extends ReportLine>(lines: readonly Line[], isBilled: boolean): Line[] =>
   lines.filter(({kind, qty_billed}) => kind === 'work' && qty_billed > 0 === isBilled);
 
 /** Why a new bill begins without some of its work and material. */
@@ -65,8 +65,13 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
   ];
 }
 
-/** What may be the price of other work, though no room tells of which: «Квартира под ключ», or «Ремонт санузла». */
-function besidePrices(bill: readonly ReportLine[]): string[] {
+/**
+ * What may be the price of the `works` beside it, though no room tells of which: «Квартира под ключ», or «Ремонт
+ * санузла».
+ */
+export function besidePrices<Line extends ReportLine>(
+  bill: readonly Line[],
+): {text: string; works: Line[]}[] {
   const works = worksOf(bill, true);
   const rooms = roomsOf(works, []);
   const roomOf = ({name, zone}: ReportLine) =>
@@ -79,9 +84,10 @@ function besidePrices(bill: readonly ReportLine[]): string[] {
     .flatMap(price => {
       const room = roomOf(price);
       const beside = others.filter(line => !room || (roomOf(line) ?? room) === room);
-      return beside.length > 0
-        ? `Рядом с «${price.name}» выставлены другие работы на ${formatRub(reportTotals(beside).billed)}. Если они входят в эту цену, уберите их.`
-        : [];
+      if (beside.length === 0) return [];
+      const sum = formatRub(reportTotals(beside).billed);
+      const text = `Рядом с «${price.name}» выставлены другие работы на ${sum}. Если они входят в эту цену, уберите их.`;
+      return {text, works: beside};
     });
 }
 
@@ -101,7 +107,6 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
   const noteHere = (price: string) => noteOn(price, 'здесь', 'уберите их');
   const notes = [
     ...pricesOf(bill, worksOf(bill, true)).map(({name}) => noteHere(`«${name}»`)),
-    ...besidePrices(bill),
     ...bill
       .filter(isRoomPrice)
       .flatMap(price => others.flatMap(other => paidInParts(price, other))),

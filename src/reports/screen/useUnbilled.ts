@@ -12,12 +12,13 @@ import {
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {paidBeyondBills, roundedUp, unbilledExpenses} from '#/reports/editor/extras';
-import {addLine, replaceLine} from '#/reports/editor/line-changes';
+import {addLine, leaveOut, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import type {OtherBill} from '#/reports/lines/room-prices';
+import {besidePrices} from '#/reports/lines/room-prices';
 import {isRoundedUp, ROUNDING} from '#/reports/lines/rounding';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
@@ -107,6 +108,13 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
 
   // A customer refuses a room when he has read the bill.
   const isChanging = mayGrow || session.dirty;
+  for (const {text, works} of isChanging ? besidePrices(lines) : []) {
+    unbilled.push({
+      text,
+      label: 'Убрать эти работы',
+      onPress: () => desk.tell({type: 'linesEdited', lines: works.reduce(leaveOut, lines)}),
+    });
+  }
   const used = useOfDays(usedMaterial, {objectId, period: isChanging ? period : null});
   const bill = {...session, charged: others.flatMap(other => other.lines)};
   const unworked = waitingMaterial(bill, used) ?? materialInPrices(bill, used);
