@@ -348,9 +348,33 @@ test('sacks that were told with their purchase are counted by it, unless he has 
   buy(putty, 120, 27_50, null, {source: 'voice_llm', llm_raw});
   const used = () => openDictation(db, job.id)!.start.writeoffs[0]!;
   expect(used()).toMatchObject({qty: '80', unit: 'кг', reason: 'вы сказали 4\u00a0мешка'});
-  const writeoffs = withWriteoff(start.writeoffs, 0, {qty: '3'});
+  const writeoffs = withWriteoff(db, start.writeoffs, 0, {qty: '3'});
   storeDraft(db, job.id, {...start, writeoffs}, deps);
   expect(used().qty).toBe('3');
+});
+
+test('sacks count by the material that is chosen for them, and anew by each other one', () => {
+  const {db, material, dictate} = openToldDays();
+  const [glue, plaster, tape] = [
+    material({name: 'Клей Ceresit CM 17 25 кг', unit: 'кг'}),
+    material({name: 'Ротбанд 30 кг', unit: 'кг'}),
+    material({name: 'Лента', unit: 'м'}),
+  ];
+  const told: Told = [
+    [null!, 7, {unit: 'мешок', material_name: 'семнадцатый', reason: 'назвал сам'}],
+  ];
+  let {writeoffs} = dictate(`${TODAY}T15:00:00.000Z`, [], told)().start;
+  const taken = (material_id: string) => {
+    writeoffs = withWriteoff(db, writeoffs, 0, {material_id});
+    const {qty, unit, reason} = writeoffs[0]!;
+    return [qty, unit, reason];
+  };
+  const counted = 'назвал сам, вы сказали 7\u00a0мешков';
+  expect(taken(glue)).toEqual(['175', 'кг', counted]);
+  expect(taken(plaster)).toEqual(['210', 'кг', counted]);
+  expect(taken(tape)).toEqual(['7', 'мешок', 'назвал сам']);
+  writeoffs = withWriteoff(db, writeoffs, 0, {qty: '160', unit: 'кг'});
+  expect(taken(glue)).toEqual(['160', 'кг', 'назвал сам']);
 });
 
 test.each<[string, {room?: string}, number, object]>([
@@ -373,7 +397,7 @@ test.each<[string, {room?: string}, number, object]>([
     dictate(`${day}T15:00:00.000Z`, works, [[putty, qty, {unit: 'мешок', ...place}]])();
   const first = tell('2026-03-09', 6, [[work, 30, place], [work, 60, place.room ? {room: 'зал'} : {}]]); // prettier-ignore
   expect(first.start.writeoffs[0]).toMatchObject({qty: '6', unit: 'мешок'});
-  const writeoffs = withWriteoff(first.start.writeoffs, 0, {qty: '150', unit: 'кг'});
+  const writeoffs = withWriteoff(db, first.start.writeoffs, 0, {qty: '150', unit: 'кг'});
   book(first, {...first.start, writeoffs});
   if (left !== 150) {
     const {output, items} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
@@ -702,7 +726,7 @@ describe('booking', () => {
     db.update(llmJobs).set({result_json}).where(eq(llmJobs.id, id)).run();
     const opened = open();
     const postWith = (material_id: string | null) => {
-      const chosen = withWriteoff(opened.start.writeoffs, 0, {material_id});
+      const chosen = withWriteoff(db, opened.start.writeoffs, 0, {material_id});
       postDictation(db, opened, {...opened.start, writeoffs: chosen}, TODAY, deps);
     };
     expectRefused(db, () => postWith(null), 'Выберите материал для «Кабель» или снимите галку');

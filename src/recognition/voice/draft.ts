@@ -81,10 +81,14 @@ export interface VoiceWorkLine extends VoiceLine {
   isFurther?: boolean;
 }
 
+type ToldUse = Counted & {reason: string};
+
 export interface VoiceWriteoffLine extends VoiceLine {
   /** May have been merged into another since. */
   material_id: string | null;
   reason: string;
+  /** In his words, where the card counts otherwise. */
+  told?: ToldUse;
   /** Nobody has named it: the works take it by the norm of this material. */
   normOf?: string;
   /** Since then the quantity doesn't follow the works any more. */
@@ -165,6 +169,16 @@ export interface LiveLists {
 
 const saidOf = (told: Counted, {qty}: Counted): string =>
   qty === told.qty ? '' : `вы сказали ${qtyWithUnit(told.qty, told.unit)}`;
+
+/** With what he has said of a material, as its card counts it. */
+export function countedUse(
+  {qty: said, unit: toldUnit, reason}: ToldUse,
+  {qty, unit}: Counted,
+): Pick<VoiceWriteoffLine, 'unit' | 'qty' | 'reason' | 'told'> {
+  const told = {qty: said, unit: toldUnit, reason};
+  const inWords = [reason, saidOf(told, {qty, unit})].filter(Boolean).join(', ');
+  return {unit, qty: qtyToInput(roundQty(qty)), reason: inWords, ...(qty !== said && {told})};
+}
 
 const FREE =
   /бесплатн|(?:^|\s)(?:за)?даром|в подарок|за так(?![а-я])|денег не взя|в (?:ту же|эту(?: же)?) цену|вход(?:ит|ят) в цену/i;
@@ -257,7 +271,6 @@ export function recognisedDraft(
     const isLacking = isPutIn && !there && !(isBought ? meant : named[key]?.avg_price);
     const card = there || meant;
     const counted = (said: Counted) => (card ? countedOn(card, said, () => packOf(card.id)) : said);
-    const {qty, unit} = counted(used);
     const was = used.was_qty ? counted({...used, qty: used.was_qty}).qty : null;
     return {
       key,
@@ -269,9 +282,7 @@ export function recognisedDraft(
       ...(used.room && {room: used.room}),
       material_id: card?.id ?? null,
       said: material_name,
-      unit,
-      qty: qtyToInput(roundQty(qty)),
-      reason: [reason, saidOf(used, {qty, unit})].filter(Boolean).join(', '),
+      ...countedUse({...used, reason}, counted(used)),
     };
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, packOf, listed, objectId);

@@ -266,7 +266,7 @@ describe('what a day takes in place of a norm’s material', () => {
       withWorks(db, draft, changedLine(draft.items, 0, changed), house);
     const chosen = choose(start, {work_match: socket});
     expect(chosen.writeoffs).toMatchObject([{material_id: lying, qty: '5'}]);
-    const back = withWriteoff(chosen.writeoffs, chosen.writeoffs[0]!.key, {material_id: cable});
+    const back = withWriteoff(db, chosen.writeoffs, chosen.writeoffs[0]!.key, {material_id: cable});
     const more = choose({...chosen, writeoffs: back}, {qty: '6'});
     expect(more.writeoffs).toMatchObject([{material_id: cable, qty: '6'}]);
     expect(withUsual(db, house, more)).toEqual(more.writeoffs);

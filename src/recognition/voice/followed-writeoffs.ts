@@ -4,6 +4,7 @@ import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {
   alikeMaterials,
+  countedOn,
   groupBy,
   isAboutSame,
   mapById,
@@ -24,13 +25,14 @@ import {usualInstead} from '#/ledger/output/usual-material';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
+import {boughtPack} from '#/recognition/bought-pack';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {packDoubts} from '#/recognition/pack-doubts';
 import {sameData} from '#/ui/hooks/query-runs';
 import {changedLine, newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {included, isByNorm, writtenOff} from './draft';
+import {countedUse, included, isByNorm, writtenOff} from './draft';
 
 const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
 
@@ -210,7 +212,7 @@ export function withoutRecorded(
     const isThere = card && !isOtherRoom(line.room, room);
     const insteadOf = isThere ? takenInPlaceOf(card, line, byNorm) : line.insteadOf;
     const reason = insteadOf?.[0] ? `вместо «${insteadOf[0].name}»` : line.reason;
-    return {...line, insteadOf, reason, qtyFor: undefined};
+    return {...line, insteadOf, reason, qtyFor: undefined, told: undefined};
   });
   return {...changed, writeoffs: asTold, leftOut: [...(draft.leftOut ?? []), ...records]};
 }
@@ -254,14 +256,32 @@ function onlyNew<Line extends VoiceWorkLine | VoiceWriteoffLine>(
 
 /** A quantity that was typed no longer follows the work, and material that was named comes before the norm's. */
 export function withWriteoff(
+  db: Database,
   lines: readonly VoiceWriteoffLine[],
   key: number,
   changed: Partial<VoiceWriteoffLine>,
 ): VoiceWriteoffLine[] {
-  const typed = changed.qty !== undefined && {isTyped: true, qtyFor: undefined};
+  const typed = changed.qty !== undefined && {isTyped: true, qtyFor: undefined, told: undefined};
+  const line = lines.find(one => one.key === key);
+  const counted = line && changed.material_id && countedAnew(db, line, changed.material_id);
   const isDoubled = (line: VoiceWriteoffLine) =>
     line.normOf && line.key !== key && line.material_id === changed.material_id;
-  return changedLine(lines, key, {...changed, ...typed}).filter(line => !isDoubled(line));
+  return changedLine(lines, key, {...changed, ...typed, ...counted}).filter(
+    line => !isDoubled(line),
+  );
+}
+
+/** His two sacks are as many kilos as sacks of the chosen material hold. */
+function countedAnew(db: Database, line: VoiceWriteoffLine, materialId: string) {
+  const card = isByNorm(line) ? undefined : findRow(db, materials, materialId);
+  const told = line.told ?? {...line, qty: qtyOf(line)};
+  return (
+    card &&
+    countedUse(
+      told,
+      countedOn(card, told, () => boughtPack(db, card.id)),
+    )
+  );
 }
 
 /** What is written off in a quantity that he has said or typed. */

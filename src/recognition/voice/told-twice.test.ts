@@ -560,7 +560,7 @@ test.each([
     const told: Told = used ? [[board, used]] : [];
     const {start} = dictate('2026-03-10T17:00:00.000Z', works, told)();
     const [{key}] = start.writeoffs as [VoiceWriteoffLine];
-    const writeoffs = used ? start.writeoffs : withWriteoff(start.writeoffs, key, {qty: '3'});
+    const writeoffs = used ? start.writeoffs : withWriteoff(db, start.writeoffs, key, {qty: '3'});
     const entered = {...start, writeoffs};
     const draft = withWorks(db, entered, changedLine(start.items, 0, {qty: '9'}));
     const texts = staleWriteoffs(db, listMaterials(db), draft).map(({text}) => text);

@@ -45,11 +45,11 @@ export function useVoiceDraft({job, object, start, hasDraft}: Dictation) {
         change(withWorks(db, latest.current, items, object.id));
       },
       changeWriteoff: (key: number, changed: Partial<VoiceWriteoffLine>) =>
-        change({writeoffs: withWriteoff(latest.current.writeoffs, key, changed)}),
+        change({writeoffs: withWriteoff(db, latest.current.writeoffs, key, changed)}),
       takeMaterial: (material_id: string, asking: number | null) => {
         const {writeoffs} = latest.current;
         const line = lineTaking(included(writeoffs), asking);
-        if (line) change({writeoffs: withWriteoff(writeoffs, line.key, {material_id})});
+        if (line) change({writeoffs: withWriteoff(db, writeoffs, line.key, {material_id})});
       },
       changeBuy: (key: number, changed: Partial<VoiceBuyDraft>) =>
         change({buys: changedLine(latest.current.buys, key, changed)}),
