@@ -33,6 +33,24 @@ test('a sack holds what was counted for it at the latest receipt', () => {
   expect(boughtPack(db, glue)).toBe(25);
 });
 
+test('a pack is such as was bought for the object, if any was', () => {
+  const {db, deps, object, material} = openBooks();
+  const [grout, flat] = [material({name: 'Затирка'}), object()];
+  for (const [object_id, packs, pack] of [
+    [null, 4, 5],
+    [flat, 2, 2],
+  ] as const) {
+    deps.at(`2026-03-1${pack}T12:00:00.000Z`);
+    const items = [receiptItem({name: `Затирка ${pack} кг`, qty: packs, amount: 1200_00})];
+    const llm_raw = JSON.stringify({...RECEIPT, items});
+    const qty = packs * pack;
+    const bought = [{material_id: grout, qty, price: 1200_00 / qty}];
+    const input = {doc_date: '2026-03-10', object_id, items: bought, llm_raw};
+    createManualPurchase(db, {...input, source: 'receipt_llm'}, deps);
+  }
+  expect([flat, object()].map(id => boughtPack(db, grout, id))).toEqual([2, 5]);
+});
+
 test('sacks of which nobody has named the sum tell by their card', () => {
   const {db, deps, material} = openBooks();
   const putty = material();

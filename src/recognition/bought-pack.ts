@@ -29,6 +29,8 @@ export interface BoughtPack {
   name: string;
   qty: Quantity;
   pack: Quantity;
+  /** For which it was bought. */
+  object_id?: string | null;
 }
 
 /**
@@ -40,8 +42,12 @@ export function packAsBefore(bought: readonly BoughtPack[] = [], called = ''): Q
   return latest.sort((a, b) => b.qty - a.qty)[0]?.pack ?? null;
 }
 
-export const boughtPack = (db: Database, materialId: string): Quantity | null =>
-  packAsBefore(boughtPacks(db, materialId));
+/** What he uses on an object mostly comes from the packs that he has bought for it. */
+export function boughtPack(db: Database, materialId: string, objectId?: string): Quantity | null {
+  const packs = boughtPacks(db, materialId);
+  const own = packs.filter(({object_id}) => object_id && object_id === objectId);
+  return packAsBefore(own.length > 0 ? own : packs);
+}
 
 /**
  * The latest first: so many were printed, and more was counted for the same sum. A purchase that was corrected to
@@ -68,6 +74,7 @@ export function boughtPacks(db: Database, materialId: string): BoughtPack[] {
     .select({
       created_at,
       answer: llm_raw,
+      object_id: purchases.object_id,
       qty: sql<Quantity>`sum(${qty})`,
       amount: sql<Money>`sum(${qty} * ${price})`,
     })
@@ -125,7 +132,7 @@ function usedPack(db: Database, materialId: string): Quantity | null {
   return packs.length > 0 ? Math.max(...packs.slice(0, LATEST_PACKS)) : null;
 }
 
-interface Counted {
+interface Counted extends Pick<BoughtPack, 'object_id'> {
   answer: string | null;
   qty: Quantity;
   amount: Money;
@@ -133,7 +140,7 @@ interface Counted {
 
 const isPack = (unit: string): boolean => !isMeasure(unit) && !unitsAgree(unit, 'шт');
 
-function packIn({answer, qty, amount}: Counted, card: string | false): BoughtPack[] {
+function packIn({answer, qty, amount, object_id}: Counted, card: string | false): BoughtPack[] {
   const {data} = ReceiptResultSchema.safeParse(storedJson(answer));
   const isIt = (line: ReceiptItem) =>
     line.amount > 0
@@ -145,5 +152,7 @@ function packIn({answer, qty, amount}: Counted, card: string | false): BoughtPac
   const {name, unit, qty: packs} = printed;
   // «Крестики 200 шт» may be kept by the pack.
   const isPiece = packs === qty && !isMeasure(unit) && packSize(name, 'шт') !== null;
-  return packs > 0 && (packs < qty || isPiece) ? [{name, qty, pack: roundQty(qty / packs)}] : [];
+  return packs > 0 && (packs < qty || isPiece)
+    ? [{name, qty, pack: roundQty(qty / packs), object_id}]
+    : [];
 }

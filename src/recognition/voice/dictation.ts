@@ -89,7 +89,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     listed: listOpenBuy(db),
     objectId: object.id,
     toldAt: job.created_at,
-    packOf: (id: string) => boughtPack(db, id),
+    packOf: (id: string) => boughtPack(db, id, object.id),
     inStock: inStockOn(db, object.id),
     covered: coveredBySheets(db, works, answer.transcript),
   };
