@@ -34,7 +34,7 @@ interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
   /** In which a customer's payment may stand that was put off: mostly under the day of its entry. */
   later?: Period | undefined;
   /** He says that the sum was wrong. */
-  isWrong: boolean;
+  isWrong?: boolean;
 }
 
 /** Gloves and film are no material: their receipt leaves an expense alone. */

@@ -354,6 +354,21 @@ test('another customer’s payment of that sum is none that he corrects', () => 
   expect(like({words: 'перевёл не Саша, а Кирилл', payer: 'Кирилл'})).not.toBe(hers);
 });
 
+test.each([
+  ['сорок это не Марина дала, а Тимур', 'Тимур', true],
+  ['Тимур дал сорок', 'Тимур', false],
+  // As much as he has paid before.
+  ['сорок дал не Пётр, а Марина', 'Марина', false],
+])('«%s», told days later, leads to the payment that is another’s: %s, %s', (words, payer, is) => {
+  const {db, deps, object} = openBooks();
+  const [hers] = ['Марина', 'Тимур', 'Пётр'].map(customer_name => object('', {customer_name}));
+  const payment = {kind: 'in', category: 'customer_payment', object_id: hers!} as const;
+  const id = createCashOp(db, {...payment, amount: 40_000_00, op_date: '2026-03-08'}, deps);
+  const paid = [{words, payer, sum: 40_000_00}];
+  const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: hers!}, {});
+  expect([told!.entered, told!.like?.id]).toEqual([undefined, is ? id : undefined]);
+});
+
 test.each<[string, number | null, boolean]>([
   ['купила клей и силикон', null, true],
   ['взяла мешок клея', null, true],

@@ -164,6 +164,15 @@ function isPaidBy(
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
 
+/** «Не Марина дала, а Тимур»: the objects of those whose money it wasn't. */
+const ofWrongPayers = ({words, payer}: ToldSum, sites: readonly BuildingObject[]) =>
+  payer && /(?<!\p{L})не\s/iu.test(words)
+    ? sites.flatMap(site => {
+        const customer = {...site, name: '', address: null};
+        return speaksOf(words, customer) && !speaksOf(payer, customer) ? site.id : [];
+      })
+    : [];
+
 const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>
   hasAny(db, teamPayouts, and(eq(teamPayouts.cash_op_id, id), eq(teamPayouts.member_id, crew)));
 
@@ -283,8 +292,11 @@ export function toldMoney(
       told === 'bought' || (one.is_expense && apart(found) <= DAY_MS);
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const later = paidLater.includes(one.words) ? since : undefined;
-    const [first] = daysOf(one)
-      .flatMap(at => read(db, {...one, day: at, days, later, isWrong}))
+    const near = daysOf(one).flatMap(at => read(db, {...one, day: at, days, later, isWrong}));
+    const wrong = told === 'paid' && !isWrong ? ofWrongPayers(one, sites) : [];
+    const ofOthers =
+      wrong.length > 0 ? paymentsOf(db, {...one, day: on, days: CORRECTED_WITHIN}) : [];
+    const [first] = [...near, ...ofOthers.filter(({object_id}) => wrong.includes(object_id ?? ''))]
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .filter(found => !isElsewhere(one, found))
       .filter(found => !toldBesides(one).some(words => words === wordsOf(db, found)))
