@@ -134,3 +134,36 @@ test('a day that a crew sends twice is accepted again only on the owner’s word
   await answer(owner, advice, 'Принять ещё раз');
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
 });
+
+test('a crew’s record takes the place of the one that the owner had entered himself', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await openCrewAtWork(owner, worker, standIn);
+  await owner.evaluate(() => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    const [{object_id, material_id}] = expoDb.getAllSync<object>(
+      'SELECT object_id, material_id FROM material_stock WHERE own_qty > 0',
+    ) as [{object_id: string; material_id: string}];
+    const {object_work_id} = ledger.listObjectPrice(db, object_id)[0]!;
+    const work = {object_id, work_date: '2025-03-05', items: [{object_work_id, qty: 10}]};
+    ledger.createOutput(db, {...work, writeoffs: [{material_id, qty: 40}]}, deps);
+  });
+  await enterWork(worker, 10);
+  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+  await openHouse(owner);
+  await shown(owner, /^От бригад: 1/).click();
+  await button(owner, 'Принять').click();
+  await answer(owner, 'Эта работа уже записана', 'Принять вместо моей');
+  await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
+  const records = await owner.evaluate(() =>
+    app.expoDb.getAllSync<object>(
+      `SELECT outputs.note, writeoffs.qty FROM outputs
+       LEFT JOIN writeoffs ON output_id = outputs.id AND writeoffs.deleted_at IS NULL
+       WHERE outputs.deleted_at IS NULL`,
+    ),
+  );
+  expect(records).toEqual([{note: 'Бригада «Электрики»', qty: 40}]);
+});

@@ -12,6 +12,7 @@ import type {AcceptanceDoubt} from '#/team/owner/inbox/acceptance-doubts';
 import {acceptanceDoubts} from '#/team/owner/inbox/acceptance-doubts';
 import {addLying} from '#/team/owner/inbox/add-lying';
 import {isUnpaid} from '#/team/owner/inbox/inbox-row';
+import {enterInstead, ownRecords} from '#/team/owner/inbox/own-record';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
@@ -22,6 +23,7 @@ import {acceptNow} from './owner-session';
 import type {Decisions} from './useDecisions';
 
 const AGAIN = 'Принять ещё раз';
+const INSTEAD = 'Принять вместо моей';
 const SENT_TWICE = 'Если бригада прислала её дважды, отклоните эту запись. ';
 const MISTYPED = 'Если это опечатка, отклоните запись с этой причиной: бригада её исправит.';
 
@@ -35,6 +37,7 @@ export function askToAccept(
   const {db, client, space} = session;
   let settle = () => {};
   let lying: readonly DraftWriteoff[] = [];
+  let replaced: readonly string[] = [];
 
   function ask(doubt: AcceptanceDoubt, goOn: () => void): void {
     const {text} = doubt;
@@ -53,6 +56,8 @@ export function askToAccept(
       const edit = () => editWithMaterial(db, req, doubt.material);
       offerEdit('Материал не списан', 'Дописать в запись', edit);
     } else if (doubt.kind === 'lying') {
+      // He was asked about it as he entered his own record.
+      if (replaced.length > 0) return goOn();
       const take = () => {
         lying = doubt.material;
         goOn();
@@ -71,8 +76,21 @@ export function askToAccept(
         settle = () => void (date && acceptRepeated(db, {date, object_id, amount}, seedDeps));
         goOn();
       };
-      const advice = `${SENT_TWICE}Если вы внесли её сами, удалите свою запись и примите эту, иначе бригада не получит за неё.`;
-      askAboutRecorded(doubt.recorded, {text: AGAIN, onPress}, {advice});
+      const own = ownRecords(db, req, doubt.recorded);
+      const replace = () => {
+        replaced = own;
+        goOn();
+      };
+      const help =
+        own.length > 0
+          ? {
+              advice: `Если вы внесли её сами, нажмите «${INSTEAD}»: материал и фото вашей записи перейдут в эту, и бригада получит за работу.`,
+              ways: [{text: INSTEAD, onPress: replace}],
+            }
+          : {
+              advice: `${SENT_TWICE}Если вы внесли её сами, удалите свою и примите эту запись, иначе бригада не получит за неё.`,
+            };
+      askAboutRecorded(doubt.recorded, {text: AGAIN, onPress}, help);
     } else if (doubt.kind === 'elsewhere') {
       const {id} = doubt;
       const open = () => router.push({pathname: '/team/inbox/[id]', params: {id}});
@@ -105,9 +123,10 @@ export function askToAccept(
       askForRates(req, rates =>
         run(async () => {
           if (consent !== req.consent) await client.team.consent(space, req.id, true);
-          await acceptNow(session, req, choices, rates, records =>
-            addLying(db, req, records, lying, seedDeps),
-          );
+          await acceptNow(session, req, choices, rates, {
+            entering: (tx, enter) => enterInstead(tx, replaced, enter, seedDeps),
+            onBooked: records => addLying(db, req, records, lying, seedDeps),
+          });
           settle();
         }),
       );

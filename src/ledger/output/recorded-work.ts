@@ -273,7 +273,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
 const holds = (whole: Quantity, part: Quantity) => whole >= part || isAboutSame(whole, part);
 
 /** «Примерно двадцать» at noon are eighteen in the evening; a further portion of a room is seldom as large. */
-const isMeasured = (now: Quantity, guess: Quantity) => now * 5 >= guess * 4;
+export const isMeasured = (now: Quantity, guess: Quantity): boolean => now * 5 >= guess * 4;
 
 const digitsOf = (qty: Quantity) =>
   String(qty)

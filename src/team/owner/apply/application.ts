@@ -30,6 +30,8 @@ export interface ApplyContext {
   saveFile: (fileId: string, mime: string) => Promise<string>;
   /** Once an accepted request is in the books, whether or not the server can be told so. */
   onBooked?: (records: readonly RecordRef[]) => void;
+  /** Makes room for it in the transaction that enters it. */
+  entering?: (tx: Database, enter: (now: string) => RecordRef[]) => RecordRef[];
 }
 
 /** Enters the request in the books without a word to the server. */
@@ -56,9 +58,11 @@ export async function applyNow(
   const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
   const photos: string[] = [];
   for (const {id, mime} of request.files) photos.push(await context.saveFile(id, mime));
+  const {entering = (_, book) => book(context.now())} = context;
+  const booking = {request, choices, photos};
   return immediately(
     db,
-    tx => journaled(tx, request) ?? enter(tx, {request, choices, photos}, ids, context.now()),
+    tx => journaled(tx, request) ?? entering(tx, now => enter(tx, booking, ids, now)),
   );
 }
 

@@ -1,0 +1,84 @@
+import {expect, it} from 'vitest';
+import {asSaved, getOutputForEdit, liveWriteoffs, updateOutput} from '#/ledger/output/output-edits';
+import type {OutputInput} from '#/ledger/output/outputs';
+import {createOutput, listOutputs} from '#/ledger/output/outputs';
+import {ensureObjectWork} from '#/ledger/prices/object-price-list';
+import {createWorkType} from '#/ledger/prices/work-types';
+import {listTrash} from '#/ledger/trash/trash';
+import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
+import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
+import {acceptanceDoubts} from './acceptance-doubts';
+import {enterInstead, ownRecords} from './own-record';
+
+/** The owner has entered ten metres of chasing in the hall himself, with all the cable that lay there. */
+function enteredByOwner(changes: Partial<OutputInput> = {}) {
+  const books = openOwnerBooks();
+  const {db, deps, house, cable, work} = books;
+  const object_work_id = work().lines[0]!.ref!;
+  const day = {object_id: house, work_date: '2026-03-09', note: 'Зал', photo_uris: ['own.jpg']};
+  const items = [{object_work_id, qty: 10, price: 95_00}];
+  const writeoffs = [{material_id: cable, qty: 100}];
+  const own = createOutput(db, {...day, items, writeoffs, ...changes}, deps);
+  const replaceable = (request: OwnerRequest) =>
+    acceptanceDoubts(db)(request).flatMap(doubt =>
+      doubt.kind === 'recorded' ? ownRecords(db, request, doubt.recorded) : [],
+    );
+  const accept = (request: OwnerRequest, replaced: readonly string[]) => {
+    const api = {
+      approve: () => Promise.resolve({...request, status: 'approved'} as const),
+      applied: () => Promise.resolve(request),
+    };
+    return acceptRequest(db, api, SPACE, request, {
+      ...books.context,
+      entering: (tx, enter) => enterInstead(tx, replaced, enter, deps),
+    });
+  };
+  return {...books, own, replaceable, accept};
+}
+
+const pending = {status: 'pending'} as const;
+
+it.each([
+  ['with what only his record has', [], 100],
+  ['with what the crew has written off of the same', [{name: 'Кабель', unit: 'м', qty: 80}], 80],
+])('takes the crew’s record in the place of the owner’s own, %s', async (_, materials, used) => {
+  const books = enteredByOwner();
+  const {db, deps, work, own, replaceable, accept, at, cable, house, figures} = books;
+  const request = work({...pending, materials});
+  expect(replaceable(request)).toEqual([own]);
+  await accept(request, [own]);
+  const [output, ...others] = listOutputs(db);
+  expect([output, others]).toMatchObject([{note: 'Бригада «Электрики»: Зал', total: 950_00}, []]);
+  expect(getOutputForEdit(db, output!.id)!.photos).toEqual(['own.jpg']);
+  expect(liveWriteoffs(db, output!.id)).toMatchObject([{material_id: cable, qty: used}]);
+  expect(at(cable, house)).toEqual([100 - used, 0]);
+  expect(figures()).toEqual({earned: 950_00, material: used * 50_00, labor: 540_00});
+  expect(listTrash(db, deps)).toMatchObject([{label: 'Выработка', amount: 950_00}]);
+});
+
+it('leaves the owner’s record where the crew’s can’t be entered', async () => {
+  const {db, work, own, accept} = enteredByOwner();
+  const materials = [{name: 'Кабель', unit: 'м', qty: 900}];
+  const request = work({...pending, material_terms: 'compensate', materials});
+  await expect(accept(request, [own])).rejects.toThrow('Не хватает «Кабель»');
+  expect(listOutputs(db)).toMatchObject([{id: own}]);
+});
+
+it('replaces no record that has more than the crew’s, nor one of a crew', async () => {
+  const {db, deps, house, work, own, replaceable} = enteredByOwner();
+  const lineOf = (type: string) => ensureObjectWork(db, house, type, 400_00, deps);
+  const type = createWorkType(db, {name: 'Розетка', unit: 'шт', default_price: 400_00}, deps);
+  const saved = asSaved(getOutputForEdit(db, own)!);
+  const items = [...saved.items, {object_work_id: lineOf(type), qty: 10}];
+  const both = updateOutput(db, own, {...saved, items}, deps);
+  const [chasing] = work().lines as RequestWorkLine[];
+  const sockets = {...chasing!, ref: lineOf(type), work_type_id: type, name: 'Розетка', unit: 'шт'};
+  const sent = (qty: number) => work({...pending, lines: [chasing!, {...sockets, qty}]});
+  expect([9, 5].map(qty => replaceable(sent(qty)))).toEqual([[both], []]);
+  expect(replaceable(work(pending))).toEqual([]);
+
+  const {work: ofCrew, apply, replaceable: again} = enteredByOwner({note: 'Кухня'});
+  await apply(ofCrew({note: 'Зал'}));
+  expect(again(ofCrew({...pending, note: 'Зал'}))).toEqual([]);
+});
