@@ -253,4 +253,17 @@ test('a crew is paid and given material without a network, also after a new star
     return (await team.payouts(space!.id)).payouts.map(({amount}) => amount);
   });
   expect(arrived).toEqual([500_00]);
+
+  await test.step('what it gives back of them is no income', async () => {
+    await startAt(owner, '/cash/new?kind=in');
+    await owner.getByRole('radio', {name: 'Прочее'}).click();
+    await field(owner, 'Сумма, ₽').fill('200');
+    await field(owner, 'Комментарий').fill('электрики вернули лишнее');
+    await button(owner, 'Сохранить').click();
+    await answer(owner, /Это бригада «Электрики» вернула выплату/, 'Да, уменьшить выплату');
+    await openHub(owner);
+    await button(owner, 'Отчёты бригад и долг').click();
+    await expectShown(owner, 'Долг бригадам Электрики аванс 300 ₽', 'выплачено 300 ₽');
+    expect(await paidOut(owner)).toBe(300);
+  });
 });

@@ -19,6 +19,7 @@ import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {perhapsPaid} from '#/ledger/money/unsettled';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {closePutOff} from '#/recognition/voice/corrections';
+import {crewReturning, takePayBack} from '#/team/owner/payouts/returned-pay';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
@@ -77,6 +78,7 @@ export function useBookCash(): (input: CashInput) => void {
         return askAboutPaid(db, like, {text: 'Записать ещё раз', onPress: () => book(enterAgain)});
       }
 
+      const otherMoney = {text: 'Нет, другие деньги', onPress: () => enter(input, true)};
       const lowered = isOtherMoney ? undefined : loweredBy(db, input);
       if (lowered) {
         const {supplier, doc_date} = lowered;
@@ -86,11 +88,26 @@ export function useBookCash(): (input: CashInput) => void {
           `${purchase.join(' ')} уже уменьшена на эту сумму: с приходом деньги посчитаются дважды.`,
           [
             {text: 'Да, не записывать', onPress: () => book(() => {})},
-            {text: 'Нет, другие деньги', onPress: () => enter(input, true)},
+            otherMoney,
             {text: 'Отмена', style: 'cancel'},
           ],
         );
       }
+
+      const returning = isOtherMoney ? null : crewReturning(db, input);
+      if (returning)
+        return appAlert(
+          `Это бригада «${returning.name}» вернула выплату?`,
+          `Если вернула ${formatRub(amount)}, уменьшу выплату: с приходом они остались бы авансом бригаде, и за следующий отчёт она получила бы меньше.`,
+          [
+            {
+              text: 'Да, уменьшить выплату',
+              onPress: () => book(tx => takePayBack(tx, returning.id, input, seedDeps)),
+            },
+            otherMoney,
+            {text: 'Отмена', style: 'cancel'},
+          ],
+        );
 
       const isOther = category === 'other';
       const owing = perhapsPaid(db, input);

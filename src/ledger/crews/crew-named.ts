@@ -19,7 +19,7 @@ const stemsOf = (text: string): string[] =>
     .map(nameStem)
     .filter(stem => stem !== 'бригад');
 
-/** The one crew at work that these words name; none is guessed where they may mean several. */
+/** The one crew at work that these words name, if only as «бригада»; none is guessed where they may mean several. */
 export function crewNamed(db: Database, words: string): BrigadeMark | null {
   const said = new Set(stemsOf(words));
   const crews = mapById([...readBrigadeMap(db).values()].flat());
@@ -28,7 +28,9 @@ export function crewNamed(db: Database, words: string): BrigadeMark | null {
     .map(crew => ({crew, score: stemsOf(crew.name).filter(stem => said.has(stem)).length}))
     .sort((a, b) => b.score - a.score);
   const [best, next] = scored;
-  return best && best.score > (next?.score ?? 0) ? best.crew : null;
+  if (!best) return null;
+  const isOnly = !next && /бригад/i.test(words);
+  return isOnly || best.score > (next?.score ?? 0) ? best.crew : null;
 }
 
 /** The crew whose payout an expense may be. A new one stands as fuel until another category is chosen. */
