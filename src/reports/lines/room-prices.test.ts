@@ -460,7 +460,7 @@ test('a price without a room is named beside other work, and stands for what is 
   work(priced('Санузел под ключ', 95_000_00), 1, SECOND.from);
   const lines = startLines(db, site, SECOND);
   expect(beside(lines)).toEqual([expect.stringMatching(/«Санузел под ключ» .* 30\s000/)]);
-  const [{works}] = besidePrices(lines) as [{works: typeof lines}];
+  const {works} = besidePrices(lines)[0]!;
   const alone = lines.map(line =>
     works.includes(line) ? markAdjusted({...line, qty_billed: 0}) : line,
   );
