@@ -146,6 +146,7 @@ it.each<[string, {by?: boolean; shop?: string | null; qty?: number; doc_date?: s
 it.each<[string, {sums?: [number, number]; owed?: number; days?: [string, string]}, boolean]>([
   ['a payment', {}, true],
   ['a payment, the round sum last', {sums: [16_608_00, 16_600_00]}, true],
+  ['a payment, each rounded in its own way', {sums: [4_060_00, 4_058_00]}, true],
   ['a payment without its kopecks', {sums: [16_608_34, 16_608_00]}, true],
   ['the very same payment', {sums: [16_608_00, 16_608_00]}, true],
   ['two payments of a larger bill', {owed: 40_000_00}, false],

@@ -8,7 +8,7 @@ import {packed} from '#/db/packed';
 import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
 import type {RepeatedEntry} from '#/domain';
-import {DAY_MS, dayFrom, formatRub, groupBy, sumKopecks} from '#/domain';
+import {DAY_MS, dayFrom, formatRub, groupBy, isAboutSum, sumKopecks} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {superfluous} from '#/ledger/buying/purchase-edits';
 import type {Purchase} from '#/ledger/buying/purchases';
@@ -31,7 +31,6 @@ import {
   isByHand,
   isOfOneCustomer,
   isOtherAddress,
-  isToldFor,
   mayComeAgain,
   paidAhead,
 } from './paid-before';
@@ -157,7 +156,7 @@ function paidOtherwise(db: Database, paid: readonly OpByHand[]): RepeatedEntry[]
     const [firstDate, date] = [told.op_date, exact.op_date].sort() as [string, string];
     const isRounded = amount !== exact.amount;
     const isOne = isRounded
-      ? exact.amount % ROUND_SUM !== 0 && isToldFor(amount, exact.amount)
+      ? exact.amount % ROUND_SUM !== 0 && isAboutSum(amount, exact.amount)
       : firstDate < date && date < dayFrom(firstDate, DAYS_APART);
     if (!isOne || isOtherAddress(told, exact) || mayComeAgain(db, object_id!, amount, 0)) return [];
     const how = isRounded ? {also: `без округления: ${formatRub(exact.amount)}`} : {firstDate};
