@@ -355,6 +355,37 @@ test('another customer’s payment of that sum is none that he corrects', () => 
 });
 
 test.each([
+  ['for one more job', {is_further: true}, '2026-03-10', 'last'],
+  ['for work at that price', {qty: 2, spoken_price: 400_00}, '2026-03-10', 'last'],
+  ['beside other work', {qty: 1, spoken_price: 500_00}, '2026-03-10', 'entered'],
+  ['as some days before', {qty: 1}, '2026-03-07', 'last'],
+  ['as every week', {qty: 1}, '2026-03-03', undefined],
+])('as much paid %s, told in the evening: %j, paid on %s, %s', (_, work, op_date, is) => {
+  const {db, deps, object} = openBooks();
+  const site = object();
+  const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
+  deps.at(`${DAY}T10:00:00.000Z`);
+  createCashOp(db, {...payment, amount: 800_00, op_date}, deps);
+  const line = {
+    work_name: 'Полка',
+    work_match: null,
+    unit: 'шт',
+    price: 0,
+    amount: 0,
+    confidence: 1,
+  };
+  const items = [{...line, qty: 1, ...work}];
+  const told = answered({items, paid: [{words: 'заплатила', sum: 800_00}]});
+  const at = {day: DAY, objectId: site, toldAt: `${DAY}T17:00:00.000Z`};
+  const [{entered, like, last}] = toldMoney(db, told, 'paid', at, {}) as [ToldEntry];
+  expect([entered?.date, like, last?.date]).toEqual([
+    is === 'entered' ? op_date : undefined,
+    undefined,
+    is === 'last' ? op_date : undefined,
+  ]);
+});
+
+test.each([
   ['сорок это не Марина дала, а Тимур', 'Тимур', true],
   ['Тимур дал сорок', 'Тимур', false],
   // As much as he has paid before.

@@ -15,6 +15,7 @@ import {
   isAboutSum,
   kopecks,
   localDay,
+  nearestKopeck,
   sitesLike,
   speaksOf,
   sumKopecks,
@@ -45,6 +46,8 @@ export interface ToldEntry extends ToldSum {
   entered?: Entered;
   /** Of the same sum, but perhaps another customer's, or for other goods. */
   like?: Entered;
+  /** As much from the same customer, which he may tell of once more; or he has paid again. */
+  last?: Entered;
   /** What he says that it was before. */
   corrects?: Entered;
   /** The purchase that was read already and is to be checked. */
@@ -234,7 +237,7 @@ export function toldMoney(
     ...result
   }: Pick<VoiceOutputResult, 'items' | 'work_date' | 'sums_elsewhere' | ToldMoney>,
   told: ToldMoney,
-  {day, objectId}: {day: string; objectId: string},
+  {day, objectId, toldAt = ''}: {day: string; objectId: string; toldAt?: string},
   {wentToEnter = {}, paidLater = []}: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater'>,
 ): ToldEntry[] {
   // An answer without the field leaves it open what was meant where no work was heard.
@@ -305,6 +308,22 @@ export function toldMoney(
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
     return first;
   };
+  const lastPaid = (one: ToldSum) =>
+    told === 'paid' && !one.is_expense
+      ? paymentsOf(db, {...one, day: toldDay(one, day), days: DAYS_APART - 1})
+          .filter(
+            ({id, object_id}) => !taken.has(id) && isPaidBy(db, one, objectId, sites, object_id),
+          )
+          .sort((a, b) => (a.date < b.date ? 1 : -1))[0]
+      : undefined;
+  // Two visits of a day may cost the same.
+  const isForNewWork = ({sum, is_expense}: ToldSum, {created_at}: Entered) =>
+    told === 'paid' &&
+    !is_expense &&
+    created_at < toldAt &&
+    items.some(({is_further, amount, spoken_price, qty}) => {
+      return is_further || sum === (amount || nearestKopeck((spoken_price ?? 0) * qty));
+    });
   // What was entered the day before was bought again; a paper of that day may have come today.
   const isOfDay = (one: ToldSum, found: Entered) =>
     daysOf(one).includes(found.date) ||
@@ -336,12 +355,14 @@ export function toldMoney(
     const before = isOfOld ? undefined : find({...rest, sum}, crew);
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
     const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;
-    const isKnown = before?.isSure && !isWrong && isOfDay(rest, before.found);
+    const isAgain = before?.isSure && isForNewWork({...rest, sum}, before.found);
+    const isKnown = before?.isSure && !isWrong && !isAgain && isOfDay(rest, before.found);
     const entered = isKnown ? before.found : undefined;
     // Of a purchase that cost more, another sum may name another line.
     const isPart = entered?.purchase_id && sum && aboutSum(sum)[1] < entered.amount;
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
-    const like = sum === null || entered ? undefined : before?.found;
+    const like = sum === null || entered || isAgain ? undefined : before?.found;
+    const last = entered || like ? undefined : lastPaid({...rest, sum});
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
     const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);
@@ -349,6 +370,6 @@ export function toldMoney(
       ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest), {id: objectId})
       : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
-    return {...rest, sum, was_sum, key, entered, like, corrects, waiting, own, crew};
+    return {...rest, sum, was_sum, key, entered, like, last, corrects, waiting, own, crew};
   });
 }

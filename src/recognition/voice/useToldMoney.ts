@@ -83,7 +83,7 @@ export function useToldMoney(
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
     const told = (what: ToldMoney) => {
-      const at = {day: said, objectId: object.id};
+      const at = {day: said, objectId: object.id, toldAt: job.created_at};
       const found = toldMoney(db, result, what, at, {wentToEnter, paidLater});
       return found.map(entry => {
         const site = siteOfMoney(db, what, entry, object);
@@ -92,17 +92,18 @@ export function useToldMoney(
       });
     };
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
-  }, [db, result, object, said, wentToEnter, paidLater]);
+  }, [db, job, result, object, said, wentToEnter, paidLater]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
   const textOf = (entry: ToldEntry & Form) => {
-    const {words, entered, like, corrects, waiting, before, advice} = entry;
+    const {words, entered, like, last, corrects, waiting, before, advice} = entry;
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
     if (waiting && !like) return `«${words}»: это уже разобрано и ждёт проверки.`;
-    const similar = like ? ` Похожее есть: ${inBooks(like)}.` : '';
-    const known = before ? ` Из этого уже внесено ${formatRub(before)}.` : '';
-    return words ? `Проверьте, есть ли в учёте: «${words}».${known}${similar} ${advice}` : advice;
+    const known = like ?? last;
+    const similar = known ? ` Похожее есть: ${inBooks(known)}.` : '';
+    const counted = before ? ` Из этого уже внесено ${formatRub(before)}.` : '';
+    return words ? `Проверьте, есть ли в учёте: «${words}».${counted}${similar} ${advice}` : advice;
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
