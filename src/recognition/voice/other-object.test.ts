@@ -12,7 +12,7 @@ import {openDictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {changedLine} from '#/ui/kit/line-key';
 import {staleWriteoffs, withWorks} from './followed-writeoffs';
-import {moveDictation, siteOfMoney} from './other-object';
+import {moveDictation, nameTold, siteOfMoney} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = [], buys: readonly object[] = []) {
@@ -47,6 +47,17 @@ function dictated(spent: readonly number[] = [], buys: readonly object[] = []) {
   };
   return {...books, house, garage, id, open, works};
 }
+
+test.each([
+  ['Кирова 5', 'Кирова 5'],
+  ['на Тургенева 15', 'Тургенева 15'],
+  ['на Мира 8, кв. 12, у Сергея (Сергея)', 'Мира 8, кв. 12'],
+  ['на Лесной', ''],
+  ['в 12-й квартире', ''],
+  ['у Оли (Ольги)', ''],
+])('a new object that was told as «%s» is called «%s»', (said, name) => {
+  expect(nameTold(said)).toBe(name);
+});
 
 test('a dictated day goes to another object at its prices, and back again as it was', () => {
   const {db, deps, house, garage, open, works} = dictated();

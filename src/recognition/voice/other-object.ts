@@ -126,6 +126,13 @@ function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
   return orCustomers(allSites(db), chosen, isOpen);
 }
 
+/** What a new object may be called: «на Кирова 5 у Сергея» names it, and «на Лесной» doesn't. */
+export function nameTold(said: Said): string {
+  const place = asSaid(said ?? '').replace(/,? у \p{Lu}.*/u, '');
+  const address = place.replace(/^(?:[Нн]а|[Вв]о?) (?=\p{Lu}.*\d)/u, '');
+  return /^(?:на|во?|у|к|для|за)\s/i.test(address) ? '' : address;
+}
+
 /** Flat 5 is neither house 5 nor flat 25. */
 const numbersOf = (place: string): string[] => withFlat(place).match(/(кв\. )?\d+/g) ?? [];
 

@@ -12,7 +12,7 @@ import {useNewObject} from '#/widgets/forms/created-object';
 import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, sitesCalledSo} from './other-object';
+import {allSites, nameTold, sitesCalledSo} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -31,9 +31,7 @@ export function useSiteDoubt(
   const {object, unknownSite, result} = dictation;
   const {site} = result;
   const db = useWorkspaceDb();
-  // «Кирова 5» is its name, and «на Лесной» none.
-  const place = asSaid(unknownSite ?? '');
-  const makeObject = useNewObject(move, /^(?:на|во?|у|к|для|за)\s/i.test(place) ? '' : place);
+  const makeObject = useNewObject(move, nameTold(unknownSite));
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
   // Where corrected work belongs, its card says.
   const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);
