@@ -6,6 +6,7 @@ import {createCashOp} from '#/ledger/money/cash';
 import {createObject} from '#/ledger/objects/objects';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {createMaterial} from '#/ledger/stock/materials';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {writeTeamState} from '#/sync/capture/state';
 import {changeRow} from '#/db/change-row';
 import {reports} from '#/db/schema/records';
@@ -42,6 +43,12 @@ test.each<[string, (books: Books) => unknown, string[]]>([
     ['общие доходы и расходы'],
   ],
   ['a purchase for the warehouse', ({buy, material}) => buy(material(), 5, 100), ['склад']],
+  [
+    'what an object has used and the warehouse never had',
+    ({db, deps, site, material}) =>
+      createManualWriteoff(db, {material_id: material(), object_id: site, qty: 5}, deps),
+    [UNSENT],
+  ],
   ['a wish without an object', ({wish}) => wish('Клеммы', null), ['список «Купить» без объекта']],
   [
     'one that is ticked off',

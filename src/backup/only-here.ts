@@ -44,7 +44,7 @@ const OUTSIDE_ACCOUNT: [name: string, table: RecordTable, condition?: SQL][] = [
   [
     'склад',
     materialStock,
-    sql`${isNull(materialStock.object_id)} AND ${ne(materialStock.own_qty, 0)}`,
+    sql`${isNull(materialStock.object_id)} AND ${gt(materialStock.own_qty, 0)}`,
   ],
   ['склад', purchases, isNull(purchases.object_id)],
   ['прайс', workTypes, unneeded('work_types')],
