@@ -5,7 +5,7 @@ import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {addReadJob, discardJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
-import {deletePayoutCash} from '#/ledger/money/payout-cash';
+import {deletePayoutCash, writePayoutCash} from '#/ledger/money/payout-cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -146,6 +146,20 @@ test('money for a crew is known for a payout to it', () => {
   // Cancelled, as with a wrong sum, it is still to be paid.
   deletePayoutCash(db, cash_op_id, deps.now());
   expect(isLeft()).toBe(true);
+});
+
+test('pay that a crew gave back is told until its payout says so', () => {
+  const {db, deps} = openBooks();
+  const payout = {kind: 'out', category: 'brigade_payout', op_date: DAY, amount: 5000_00} as const;
+  const cash = {...payout, id: deps.newId(), object_id: null, report_id: null};
+  writePayoutCash(db, {...cash, note: 'Бригада «Ашот»'}, deps.now());
+  const paid = [{words: 'Ашот вернул лишнее', sum: 2000_00}];
+  const wentToEnter = {'paid 0': deps.now()};
+  const left = () => toldMoney(db, answered({paid}), 'paid', ON_SITE, {wentToEnter});
+  expect(left()).toHaveLength(1);
+  const lowered = {...cash, amount: 3000_00, note: 'Бригада «Ашот»: Ашот вернул лишнее'};
+  writePayoutCash(db, lowered, '2030-01-01T00:00:00.000Z');
+  expect(left()).toEqual([]);
 });
 
 test('a payment is looked for on the day that he names, and entered there', () => {

@@ -75,8 +75,11 @@ function hasCome(
   const paidOut = db.select({cash_op_id}).from(teamPayouts).where(isPaidOut);
   if (crew && hasLive(db, cashOps, inArray(cashOps.id, paidOut))) return true;
   const isHis = sql`instr(${cashOps.note}, ${words}) > 0`;
-  const isPaid = and(gt(cashOps.created_at, since), isNull(cashOps.purchase_id));
-  if (told === 'paid') return hasLive(db, cashOps, and(isPaid, isHis));
+  const isByHand = isNull(cashOps.purchase_id);
+  // What a crew has given back changes its payout.
+  const isChanged = gt(cashOps.updated_at, since);
+  if (told === 'paid') return hasLive(db, cashOps, and(isByHand, isChanged, isHis));
+  const isPaid = and(isByHand, gt(cashOps.created_at, since));
   const isBought = and(gt(purchases.created_at, since), not(isOneOf(purchases.total, others)));
   // The receipt of gloves alone leaves an expense.
   const isSpent = and(isPaid, or(isHis, eq(cashOps.category, 'other')));

@@ -32,7 +32,8 @@ it.each<[string, Partial<CashInput>, boolean]>([
   ['names nobody', {note: 'сдал металлолом'}, false],
   ['is more than the crew was paid', {amount: 171_00}, false],
   ['came before it was paid so much', {op_date: '2026-03-09'}, false],
-  ['is a customer’s', {category: 'customer_payment'}, false],
+  ['was told as one, and stands as a customer’s', {category: 'customer_payment'}, true],
+  ['is a customer’s', {category: 'customer_payment', note: 'за работу Рустама'}, false],
   ['is an expense', {kind: 'out'}, false],
 ])('an income may be a crew’s pay that came back where it %s', async (_, changes, may) => {
   const {db, member} = await paid();

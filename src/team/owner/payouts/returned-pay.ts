@@ -21,12 +21,16 @@ function paidTo(db: Database, crew: string, day: string): Payment[] {
   );
 }
 
-/** The crew whose pay an income may be. */
+const GIVEN_BACK = /возвра|верну|обратно|лишн/i;
+
+/** The crew whose pay an income may be. What was told aloud stands as a customer's payment until it is changed. */
 export function crewReturning(
   db: Database,
   {kind, category, amount, op_date, note}: CashInput,
 ): BrigadeMark | null {
-  const crew = kind === 'in' && category === 'other' ? crewNamed(db, note ?? '') : null;
+  const words = note ?? '';
+  const isMeant = kind === 'in' && (category === 'other' || GIVEN_BACK.test(words));
+  const crew = isMeant ? crewNamed(db, words) : null;
   const paid = crew ? paidTo(db, crew.id, op_date) : [];
   return sumKopecks(paid.map(payment => payment.amount)) >= amount ? crew : null;
 }
