@@ -77,7 +77,9 @@ export function besidePrices<Line extends ReportLine>(
   const roomOf = ({name, zone}: ReportLine) =>
     rooms.find(room => room === zone) ?? roomNamed(name, rooms);
   const isPrice = (line: ReportLine) =>
-    isBilledPrice(line) || (line.kind === 'work' && roomNamed(line.name, rooms) !== undefined);
+    isBilledPrice(line) ||
+    (line.kind === 'work' &&
+      (/^комната$/i.test(line.name) || roomNamed(line.name, rooms) !== undefined));
   const others = works.filter(line => !isPrice(line));
   return bill
     .filter(line => line.qty_billed > 0 && isPrice(line) && !isRoomPrice(line))
