@@ -261,10 +261,18 @@ const isOwnPrice = ({name}: {name?: string}): boolean => name !== undefined && n
 export const isBilledPrice = (line: LineInRoom): boolean =>
   isOwnPrice(line) && line.qty_billed * line.price_billed > 0;
 
+/** «Санузел под ключ» in «Ванная», while «Дверь под ключ» is a part of any room. */
+const ROOM =
+  /^(?:комната|спальня|детская|зал|гостиная|кухня|коридор|прихожая|кабинет|санузел|туалет|ванная(?: комната)?)$/i;
+
 /** A line that charges all of a room at once: one of the user's own, or work that is recorded so. */
 export const isRoomPrice = (line: LineInRoom): boolean =>
-  Boolean(line.zone) &&
-  (isAgreedSum(line) || (isBilledPrice(line) && roomNamed(line.name, [line.zone!]) !== undefined));
+  Boolean(line.zone) && (isAgreedSum(line) || (isBilledPrice(line) && isOfAll(line)));
+
+function isOfAll({name, zone}: LineInRoom): boolean {
+  const [room = ''] = name.replaceAll(OF_WHOLE, '').match(/\p{L}[\p{L} ]*\p{L}/u) ?? [];
+  return (zone !== NO_ZONE && ROOM.test(room)) || roomNamed(name, [zone!]) !== undefined;
+}
 
 type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
 

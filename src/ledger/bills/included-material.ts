@@ -23,8 +23,17 @@ export function includedMaterial(
   const [first] = bills;
   if (!first) return [];
   const inPricedRooms = usedInRooms(db, objectId, bills.flatMap(linesOf));
-  const found = inPricedRooms(used);
-  return found.length > 0 && wasLeftOut(db, objectId, first.from, inPricedRooms) ? found : [];
+  // Nothing tells where material without a record of work went, but that all such was left out.
+  const orUnrecorded: Choice = some => {
+    const inRooms = inPricedRooms(some);
+    return some.filter(use => !use.output_id || inRooms.includes(use));
+  };
+  const choices = [
+    {inRooms: orUnrecorded, part: 1},
+    {inRooms: inPricedRooms, part: 0.5},
+  ];
+  const wasOut = choices.find(choice => wasLeftOut(db, objectId, first.from, choice));
+  return wasOut?.inRooms(used) ?? [];
 }
 
 /** The earliest days first. */
@@ -64,7 +73,12 @@ function usedInRooms(
  * Whether the last report since the first price that could charge such material has none of it. A flat that has all its
  * prices may leave nothing else to bill, and so that report may never have been sent, or be deleted.
  */
-function wasLeftOut(db: Database, objectId: string, since: string, inRooms: Choice): boolean {
+function wasLeftOut(
+  db: Database,
+  objectId: string,
+  since: string,
+  {inRooms, part}: {inRooms: Choice; part: number},
+): boolean {
   const {report_id, kind, is_stock, source_id, qty_fact, qty_billed} = reportLines;
   const lines = db
     .select({
@@ -92,7 +106,7 @@ function wasLeftOut(db: Database, objectId: string, since: string, inRooms: Choi
     const decided = own.filter(line => qtyIn.get(line.source_id!));
     // A record may have been corrected since.
     if (decided.length > 0) {
-      return decided.every(({source_id: id, out}) => out * 2 >= qtyIn.get(id!)!);
+      return decided.every(({source_id: id, out}) => out >= part * qtyIn.get(id!)!);
     }
   }
   return false;

@@ -78,7 +78,7 @@ export function leftOutWarning(state: ReportEditState): string | null {
   if (taken === 0) return null;
   const hasRooms = state.lines.some(({zone}) => zone);
   const ofOneRoom =
-    hasRooms && agreedSums(state.lines).length > 0
+    hasRooms && agreedSums(state.lines).some(({kind}) => kind === 'extra')
       ? ' Если она только за одну комнату, выберите в ней эту комнату: остальное предложит новый отчёт.'
       : '';
   const way = linesTakenOut(billedLines(state)).every(coveredByOwnLines(state.lines))

@@ -5,6 +5,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   dayFrom,
+  isBilledPrice,
   isWithin,
   kopecks,
   lineAmount,
@@ -134,6 +135,10 @@ const NOTHING: NeverBilled = {
 const leftOutSum = (left: readonly LeftOut[]): Money =>
   sumKopecks(left.map(({line}) => lineAmount(line.qty_billed, line.price_fact)));
 
+/** It was taken out beside «Квартира под ключ». */
+const isInPrice = ({isAgreed, ownLines}: LeftOut): boolean =>
+  isAgreed && ownLines.some(isBilledPrice);
+
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
 export function neverBilled(db: Database, objectId: string, today: string): NeverBilled {
   if (isBrigadeObject(db, objectId)) return NOTHING;
@@ -167,7 +172,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const whole = wholeDue({sent: sentTotal(billedParts), work, added, received});
   return {
     work,
-    perhaps: leftOutSum(leftOut.filter(({isAtRoomPrice}) => !isAtRoomPrice)),
+    perhaps: leftOutSum(leftOut.filter(left => !left.isAtRoomPrice && !isInPrice(left))),
     material,
     due: kopecks(whole - sumKopecks(inSent.map(report => report.setOff))),
     received,

@@ -142,11 +142,13 @@ test('the material of a room with a price can be taken out where nothing else wa
   expect([lines, without!.lines].map(all => reportTotals(all).billed)).toEqual([1_500_00, 0]);
 });
 
-test.each<[string, isWhole: boolean, isCharged: boolean]>([
+test.each<[string, isWhole: boolean, isCharged: boolean, withoutWork?: number]>([
   ['left out of the last bill', false, false],
+  ['left out with what no work has used', false, false, 0],
   ['charged by the last bill', false, true],
   ['left out of a bill of nothing, which was deleted', true, false],
-])('the material of a room with a price goes on as it was: %s', (_, isWhole, isCharged) => {
+])('the material of a room with a price goes on as it was: %s', (...words) => {
+  const [, isWhole, isCharged, withoutWork = 1] = words;
   const books = openReportBooks('2026-04-16T09:00:00.000Z');
   const {db, deps, site, priced, work, material, buy} = books;
   const paint = material({name: 'Краска', unit: 'л'});
@@ -169,7 +171,7 @@ test.each<[string, isWhole: boolean, isCharged: boolean]>([
 
   paintRooms(SECOND.from, 4);
   const lines = startLines(db, site, SECOND);
-  const ofOthers = isWhole ? 0 : 5;
+  const ofOthers = isWhole ? 0 : 4 + withoutWork;
   expect(litresIn(lines)).toEqual([5 + (isWhole ? 0 : 4)]);
   const typed = lines.map(line =>
     line.kind === 'material' && !isCharged ? markAdjusted({...line, qty_billed: ofOthers}) : line,
@@ -179,7 +181,7 @@ test.each<[string, isWhole: boolean, isCharged: boolean]>([
 
   deps.at('2026-04-17T09:00:00.000Z');
   paintRooms(THIRD.from, 6);
-  const billed = isCharged ? 13 : isWhole ? 0 : 7;
+  const billed = isCharged ? 13 : isWhole ? 0 : 6 + withoutWork;
   const next = startLines(db, site, THIRD);
   expect(litresIn(next)).toEqual([billed]);
   const notes = inRoomPrices(next, billsOfRooms(db, site)).join();
@@ -191,7 +193,7 @@ test.each<[string, isWhole: boolean, isCharged: boolean]>([
   const draft = make(THIRD, next, false);
   deps.at('2026-04-18T09:00:00.000Z');
   paintRooms(THIRD.to, 2);
-  const more = isCharged ? 5 : isWhole ? 0 : 3;
+  const more = isCharged ? 5 : isWhole ? 0 : 2 + withoutWork;
   expect(litresIn(linesAnew(db, liveReport(db, draft)))).toEqual([billed + more]);
   // But for what he switches on at that moment.
   const change = (stored: ReportLine[]) =>
@@ -201,13 +203,16 @@ test.each<[string, isWhole: boolean, isCharged: boolean]>([
 });
 
 test.each([
-  ['after', 'an own line', false],
-  ['before', 'an own line', true],
-  ['after', 'work', false],
-  ['before', 'work', true],
+  ['after', 'an own line', false, 0],
+  ['before', 'an own line', true, 0],
+  ['after', 'work', false, 0],
+  ['before', 'work', true, 0],
+  ['after', 'work beside another room', false, 3_000_00],
+  ['before', 'an own line beside another room', true, 3_000_00],
 ])(
   'material without a record goes out with that of the room, written off %s it, at a price that is %s',
-  (_, kind, isBefore) => {
+  (_, price, isBefore, other) => {
+    const kind = price.startsWith('work') ? 'work' : 'extra';
     const books = openReportBooks('2026-04-16T09:00:00.000Z');
     const {db, deps, site, priced, work, material, buy} = books;
     const glue = material({name: 'Клей', unit: 'кг'});
@@ -216,20 +221,23 @@ test.each([
     const inBathroom = {note: 'Санузел', writeoffs};
     work(priced('Плитка', 1_500_00, 'м²'), 10, FIRST.from, inBathroom);
     if (kind === 'work') work(priced('Санузел под ключ', 90_000_00), 1, FIRST.from, inBathroom);
+    if (other > 0) work(priced('Демонтаж', other), 1, FIRST.from, {note: 'Кухня'});
     const writeOff = () => {
       const used = {material_id: glue, qty: 90, object_id: site, for_date: FIRST.to};
       createManualWriteoff(db, used, deps);
     };
     if (isBefore) writeOff();
-    const price = inRoom(extraLine('Санузел под ключ', 'усл', 1, 90_000_00), 'Санузел');
+    const ownLine = inRoom(extraLine('Санузел под ключ', 'усл', 1, 90_000_00), 'Санузел');
     const begun = startLines(db, site, FIRST);
     const lines =
       kind === 'work'
         ? begun
         : [
-            price,
+            ownLine,
             ...begun.map(line =>
-              line.kind === 'work' ? markAdjusted({...line, qty_billed: 0}) : line,
+              line.kind === 'work' && line.zone === 'Санузел'
+                ? markAdjusted({...line, qty_billed: 0})
+                : line,
             ),
           ];
     const without = materialInPrices(
@@ -239,7 +247,7 @@ test.each([
     const draft = createReport(db, site, () => without!.lines, deps, FIRST);
     deps.at('2026-04-16T10:00:00.000Z');
     if (!isBefore) writeOff();
-    expect(reportTotals(linesAnew(db, liveReport(db, draft))).billed).toBe(90_000_00);
+    expect(reportTotals(linesAnew(db, liveReport(db, draft))).billed).toBe(90_000_00 + other);
   },
 );
 
@@ -475,7 +483,8 @@ test('a price without a room is named beside other work, and stands for what is 
 test.each([
   ['Санузел под ключ', null, /30\s000/],
   ['Ремонт санузла', 'Санузел', /30\s000/],
-  ['Ванная комната под ключ', 'Санузел', /30\s000/],
+  ['Ремонт ванной под ключ', 'Санузел', /30\s000/],
+  ['Ванная под ключ', 'Санузел', null],
   ['Комната', 'Санузел', /30\s000/],
   ['Квартира под ключ', null, /37\s000/],
   ['Ремонт крана', 'Санузел', null],

@@ -3,6 +3,7 @@ import type {Period, Quantity, ReportLine} from '#/domain';
 import {
   chargesOfRoom,
   groupBy,
+  isBilledPrice,
   isAboutSame,
   isRoomPrice,
   isUsedByWork,
@@ -159,10 +160,9 @@ export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used:
 export function materialInPrices<Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) {
   const {lines, charged = []} = bill;
   const works = lines.filter(line => line.kind === 'work' && !isRoomPrice(line));
-  const isPriced = (line: ReportLine) =>
-    line.qty_billed === 0 && chargesOfRoom([...lines, ...charged], line).length > 0;
-  // Of what was written off without a record of work, nothing else tells where it went.
-  const known = works.every(isPriced) ? used.map(use => ({...use, works: use.works ?? []})) : used;
+  // What was written off without a record of work may have gone there.
+  const hasPrice = [...lines, ...charged].some(line => isRoomPrice(line) || isBilledPrice(line));
+  const known = hasPrice ? used.map(use => ({...use, works: use.works ?? []})) : used;
   return withMaterialOf(
     billedWork(works),
     bill,
