@@ -3,12 +3,14 @@ import {describe, expect, it} from 'vitest';
 import {objects} from '#/db/schema/ledger';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {deleteCashOp} from '#/ledger/money/cash';
+import {EMPTY_DRAFT, saveManualDraft} from '#/ledger/output/output-drafts';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {DAY, openPaid} from '../../../tests/books/paid-books';
 import type {CashInput} from './cash';
 import {isDailyExpense} from './daily-expense';
 import {opLike, paidBefore, spentBefore} from './paid-before';
 import {repeatedEntries} from './repeated';
+import {owedOnOther} from './unsettled';
 
 describe('an operation like one that stands', () => {
   it.each<[string, Partial<CashInput>]>([
@@ -124,6 +126,20 @@ describe('an operation like one that stands', () => {
     called(garage, customer_name);
     const id = pay({object_id: garage});
     expect(opLike(db, {...payment, amount})?.id).toBe(isFound ? id : undefined);
+  });
+
+  it('is none on another object once work of that sum waits on its own', () => {
+    const {db, deps, house, garage, priced, work, payment, pay} = openPaid();
+    work(garage, priced(garage, payment.amount), {work_date: DAY});
+    const doubts = () => [opLike(db, payment)?.id ?? null, owedOnOther(db, payment)];
+    const owing = doubts();
+    const id = pay({object_id: garage});
+    expect([owing, doubts()]).toEqual([[null, 'Дом'], [id, null]]); // prettier-ignore
+    const told = {...EMPTY_DRAFT, qty: {[priced(house, payment.amount)]: '1'}};
+    saveManualDraft(db, house, told, deps);
+    expect(doubts()).toEqual([null, null]);
+    deleteCashOp(db, id, deps);
+    expect(doubts()).toEqual([null, null]);
   });
 
   it('is found without an object, too, and not once it is deleted', () => {

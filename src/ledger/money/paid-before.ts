@@ -21,6 +21,7 @@ import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {totalToStore} from '#/ledger/limits';
+import {isDrafted} from '#/ledger/output/draft-pool';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
 import {isToldAsAdvance, owedOn, readPaid} from './refunds';
@@ -136,7 +137,8 @@ export function paidAhead<Op extends Paid & {id?: string}>(
   const paidBy = readPaid(db, [one.object_id, other.object_id]);
   const [ahead, ...both] = [one, other].filter(({id, amount, op_date, object_id}) => {
     const {owed} = paidBy(object_id!, op_date);
-    return isWorthReminding(id ? -owed : amount - owed);
+    if (id) return isWorthReminding(-owed);
+    return isWorthReminding(amount - owed) && !isDrafted(db, object_id!, amount);
   });
   return ahead && both.length === 0 && !isToldAsAdvance(ahead) ? ahead : null;
 }

@@ -6,6 +6,7 @@ import {isSmallRest, isWorthReminding, MONEY_TOLERANCE, nameScore} from '#/domai
 import {billOfRest} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
+import {isDrafted} from '#/ledger/output/draft-pool';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {CashInput} from './cash';
 import {customerAccounts} from './home-money';
@@ -36,7 +37,8 @@ function owingJust(db: Database, amount: Money): string | null {
 export function owedOnOther(db: Database, {category, amount, object_id}: CashInput): string | null {
   if (category !== 'customer_payment' || !object_id) return null;
   const other = owingJust(db, amount);
-  const isOther = other && other !== object_id && !billOfRest(db, object_id, amount);
+  const isOwed = () => billOfRest(db, object_id, amount) || isDrafted(db, object_id, amount);
+  const isOther = other && other !== object_id && !isOwed();
   return isOther ? placeName(objectNames(db), other) : null;
 }
 

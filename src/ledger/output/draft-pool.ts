@@ -10,6 +10,7 @@ import {
   inQuotes,
   kopecksToInput,
   lineAmount,
+  MONEY_TOLERANCE,
   OBJECT_STATUSES,
   parseQty,
   parseRubles,
@@ -194,6 +195,12 @@ export function outputDraftPool(
   });
   return [...manual, ...voice].sort(newestFirst);
 }
+
+/** Whether work of just that sum waits there to be booked: its payment is mostly entered first. */
+export const isDrafted = (db: Database, objectId: string, amount: Money): boolean =>
+  outputDraftPool(db, objectId).some(
+    ({total}) => total !== null && Math.abs(total - amount) <= MONEY_TOLERANCE,
+  );
 
 const toldSite = (job: Job) => VoiceOutputResultSchema.safeParse(jobResult(job)).data?.site;
 
