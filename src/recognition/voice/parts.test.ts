@@ -298,6 +298,23 @@ test('what was bought for an object is told with its work', () => {
   ]);
 });
 
+test('what each new customer has paid is told with his own work', () => {
+  const books = openToldDays();
+  const places = ['на Гоголя 18', 'дома', 'на Гоголя 1'];
+  const works = places.map((site, at): Told[0] => [books.socket, at + 1, {site}]);
+  const paid = places.map(site => ({words: `${site} отдали`, sum: 600_00, site}));
+  const all = days(books, books.dictate(NOW, works, [], {paid})());
+  const words = all.map(({unknownSite, result}) => [
+    unknownSite,
+    result.paid?.map(one => one.site),
+  ]);
+  expect(words).toEqual([
+    [undefined, ['дома']],
+    ['на Гоголя 1', ['на Гоголя 1']],
+    ['на Гоголя 18', ['на Гоголя 18']],
+  ]);
+});
+
 test.each([
   ['today', {}, [0, 1]],
   ['on the day that he names', {day: THURSDAY}, [1, 0]],

@@ -225,7 +225,10 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const sums = (['paid', 'bought'] as const).flatMap(what =>
     (told[what] ?? []).map(one => {
       const site = siteOfMoney(db, what, one, {id: first.object_id});
-      const there = parts.filter(({object_id}) => object_id === site?.id);
+      const place = asSaid(one.site ?? '');
+      const called = parts.filter(({unknown_site}) => unknown_site && unknown_site === place);
+      const known = parts.filter(part => !part.unknown_site && part.object_id === site?.id);
+      const there = called.length > 0 ? called : known;
       const day = namedDay(one.day ?? told.work_date, saidOn);
       const ofDay = there.find(({work_date}) => namedDay(work_date, saidOn) === day);
       return {what, one, part: (what === 'bought' && ofDay) || there[0] || first};
