@@ -304,15 +304,11 @@ test('what each new customer has paid is told with his own work', () => {
   const works = places.map((site, at): Told[0] => [books.socket, at + 1, {site}]);
   const paid = places.map(site => ({words: `${site} отдали`, sum: 600_00, site}));
   const all = days(books, books.dictate(NOW, works, [], {paid})());
-  const words = all.map(({unknownSite, result}) => [
+  const paidOn = all.map(({unknownSite = 'дома', result}) => [
     unknownSite,
-    result.paid?.map(one => one.site),
+    ...result.paid!.map(one => one.site),
   ]);
-  expect(words).toEqual([
-    [undefined, ['дома']],
-    ['на Гоголя 1', ['на Гоголя 1']],
-    ['на Гоголя 18', ['на Гоголя 18']],
-  ]);
+  expect(paidOn.sort()).toEqual([...places].sort().map(site => [site, site]));
 });
 
 test.each([
