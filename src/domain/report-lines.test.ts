@@ -5,6 +5,7 @@ import {
   extraLine,
   factLines,
   inRoom,
+  isRoomPrice,
   joinAlike,
   linesTakenOut,
   reportTotals,
@@ -225,4 +226,16 @@ test.each([
     'Балкон на кухне',
   ];
   expect(roomNamed(name, [...rooms, 'Кабинет 1', 'Кабинет 2'])).toBe(room);
+});
+
+test.each([
+  ['Санузел под ключ', 'Ванная', true],
+  ['Туалет под ключ', 'Гостевой с/у', true],
+  ['Комната под ключ', 'Спальня 2', true],
+  ['Санузел под ключ', '2 этаж', false],
+  ['Кухня под ключ', 'Квартира 12', false],
+  ['Дверь под ключ', 'Спальня', false],
+])('«%s» in «%s» is the price for all work there: %s', (name, zone, isPrice) => {
+  const [line] = factLines([{name, zone, unit: 'шт', qty: 1, price: 90_000_00}]);
+  expect(isRoomPrice(line!)).toBe(isPrice);
 });

@@ -261,9 +261,12 @@ const isOwnPrice = ({name}: {name?: string}): boolean => name !== undefined && n
 export const isBilledPrice = (line: LineInRoom): boolean =>
   isOwnPrice(line) && line.qty_billed * line.price_billed > 0;
 
-/** «Санузел под ключ» in «Ванная», while «Дверь под ключ» is a part of any room. */
-const ROOM =
-  /^(?:комната|спальня|детская|зал|гостиная|кухня|коридор|прихожая|кабинет|санузел|туалет|ванная(?: комната)?)$/i;
+/** What one room is called: «Санузел под ключ» in «Ванная» is its price, and on «2 этаж» a part of the work. */
+const ONE_ROOM = [
+  'санузел|с/у|туалет|ванная(?: комната)?',
+  'комната|спальня|детская|зал|гостиная|кабинет',
+  'коридор|прихожая',
+].map(names => new RegExp(`(?<!\\p{L})(?:${names})(?!\\p{L})`, 'iu'));
 
 /** A line that charges all of a room at once: one of the user's own, or work that is recorded so. */
 export const isRoomPrice = (line: LineInRoom): boolean =>
@@ -271,7 +274,8 @@ export const isRoomPrice = (line: LineInRoom): boolean =>
 
 function isOfAll({name, zone}: LineInRoom): boolean {
   const [room = ''] = name.replaceAll(OF_WHOLE, '').match(/\p{L}[\p{L} ]*\p{L}/u) ?? [];
-  return (zone !== NO_ZONE && ROOM.test(room)) || roomNamed(name, [zone!]) !== undefined;
+  const isCalledSo = ONE_ROOM.some(names => names.exec(room)?.[0] === room && names.test(zone!));
+  return isCalledSo || roomNamed(name, [zone!]) !== undefined;
 }
 
 type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
