@@ -295,6 +295,15 @@ export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line
     line => (!line.zone && isAgreedSum(line)) || (isBilledPrice(line) && !isRoomPrice(line)),
   );
 
+/** «Дверь под ключ» in one room stands for nothing that was taken out in another. */
+export const agreedSumsFor = <Line extends LineInRoom>(
+  bill: readonly Line[],
+  work: WorkInRoom,
+): Line[] =>
+  agreedSums(bill).filter(
+    ({zone}) => !zone || zone === NO_ZONE || roomKey(zone) === roomKey(work.zone),
+  );
+
 /** The rooms for one of which an own line may be: first those in which its bill has work, then others of the object. */
 export function roomsOf(lines: readonly LineInRoom[], others: readonly string[]): string[] {
   const worked = lines.filter(({kind}) => kind !== 'extra');
@@ -336,8 +345,9 @@ export function coveredByOwnLines(bill: readonly LineInRoom[]) {
   const recorded = bill.filter(line => line.qty_fact > 0);
   const works = recorded.filter(line => line.kind === 'work' && !isBilledPrice(line));
   const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
-  const isForAll = works.length > 0 && works.every(isOut) && agreedSums(bill).length > 0;
-  const isCovered = (work: WorkInRoom) => isForAll || chargesOfRoom(bill, work).length > 0;
+  const isAllOut = works.length > 0 && works.every(isOut);
+  const isCovered = (work: WorkInRoom) =>
+    (isAllOut && agreedSumsFor(bill, work).length > 0) || chargesOfRoom(bill, work).length > 0;
   const isMaterialCovered = works.length > 0 && recorded.every(isOut) && works.every(isCovered);
   return (line: WorkInRoom): boolean =>
     line.kind === 'material' ? isMaterialCovered : isCovered(line);

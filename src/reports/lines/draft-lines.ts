@@ -4,7 +4,7 @@ import {hasAny} from '#/db/has-rows';
 import {reports} from '#/db/schema/records';
 import type {DroppedEdit, FactRow, Money, Period, ReportLine} from '#/domain';
 import {
-  agreedSums,
+  agreedSumsFor,
   applyMarkup,
   asLeftOut,
   billedMarkup,
@@ -156,8 +156,8 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
         some.flatMap(own => own.lines),
       );
       // In a bill without rooms, a price for one may stand for any work.
-      const ownLinesFor = ({zone}: ReportLine) =>
-        zone ? agreedSums(lines) : lines.filter(isAgreedSum);
+      const ownLinesFor = (line: ReportLine) =>
+        line.zone ? agreedSumsFor(lines, line) : lines.filter(isAgreedSum);
       const left = read(one)
         .filter(line => chargesOfRoom(since!, line).length === 0)
         .map(line => {

@@ -503,6 +503,18 @@ test.each([
   if (note === null) expect(beside(typed)).toEqual(expected);
 });
 
+test('work that was taken out beside «Дверь под ключ» in another room is offered later', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  work(priced('Дверь под ключ', 15_000_00), 1, SECOND.from, {note: 'Спальня'});
+  work(priced('Плитка', 1_500_00, 'м²'), 20, SECOND.from, {note: 'Санузел'});
+  const withoutTiling = startLines(db, site, SECOND).map(line =>
+    line.name === 'Плитка' ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  send(SECOND, withoutTiling);
+  const tiling = leftOutBefore(db, site, THIRD).find(({line}) => line.name === 'Плитка');
+  expect(tiling).toMatchObject({isAgreed: false, ownLines: []});
+});
+
 test('the first half of a room’s price is named beside the whole', () => {
   const {db, site, priced, work, send, others} = openPricedBedroom();
   const advance = extraLine('Туалет под ключ, аванс', 'усл', 1, 30_000_00);
