@@ -127,6 +127,10 @@ test.each([
   ['Мира 8, кв. 12', 'мира 8 кв 12', true],
   ['Мира 8, 12', 'Мира 8-12', true],
   ['Мира 1 25', 'Мира 12 5', false],
+  ['ул. Горная, д. 7', 'Горная 7', true],
+  ['Горная улица дом 7', 'Горная 7', true],
+  ['Горная 7, дом', 'Горная 7', false],
+  ['Дом 7', '7', false],
 ])('«%s» and «%s» are called the same: %s', (one, other, isSame) => {
   expect(siteKey(one) === siteKey(other)).toBe(isSame);
 });

@@ -35,9 +35,15 @@ const wordsOf = ({name, customer_name, address}: Site) => [name, customer_name, 
 export const withFlat = (said: string): string =>
   said.replaceAll(/(\d+)(?:-\p{L}+)?\s+кв\p{L}*|(?<!\p{L})кв\p{L}*\.?\s*(\d+)/giu, 'кв. $1$2');
 
+/** «Улица» and «дом», which only some write in an address. */
+const OF_ADDRESS = /(?<!\p{L})ул(?:ица)?(?!\p{L})\.?|(?<=[\s,])д(?:ом)?\.?\s*(?=\d)/giu;
+
 /** «Мира 8, кв. 12» and «мира 8 кв 12» have the same, and «Мира 1 25» has another than «Мира 12 5». */
 export const siteKey = (name: string): string =>
-  normalizeName(name.replace(/(\d)[\s,]+(?=\d)/g, '$1/')).replace(/(?<!\d)\.|\.(?!\d)/g, '');
+  normalizeName(name.replace(OF_ADDRESS, '').replace(/(\d)[\s,]+(?=\d)/g, '$1/')).replace(
+    /(?<!\d)\.|\.(?!\d)/g,
+    '',
+  );
 
 const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
 
