@@ -163,6 +163,12 @@ describe('applyReportLines', () => {
       ['Кабель', undefined],
     ]);
   });
+
+  it('has no headings where all that it bills is the price of the whole flat', () => {
+    const flat = {...work, name: 'Квартира под ключ', zone: 'Без зоны'};
+    const {rows} = applyReportLines(model, [flat, {...work, zone: 'Зал', qty_billed: 0}]);
+    expect(rows.map(row => [row.name, row.zone])).toEqual([['Квартира под ключ', undefined]]);
+  });
 });
 
 describe('rows that read alike', () => {

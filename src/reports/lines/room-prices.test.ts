@@ -515,6 +515,23 @@ test('work that was taken out beside «Дверь под ключ» in another r
   expect(tiling).toMatchObject({isAgreed: false, ownLines: []});
 });
 
+test('work after «Квартира под ключ» is named until it is taken out, and each part of a recorded price is the rest', () => {
+  const {db, site, priced, work, send, others} = openPricedBedroom();
+  work(priced('Квартира под ключ', 300_000_00), 0.3, SECOND.from, {note: 'Зал'});
+  work(priced('Туалет под ключ', 60_000_00), 0.5, SECOND.from, {note: 'Туалет'});
+  send(SECOND, startLines(db, site, SECOND));
+  work(priced('Плитка', 1_500_00), 20, THIRD.from, {note: 'Кухня'});
+  work(priced('Туалет под ключ', 60_000_00), 0.5, THIRD.from, {note: 'Туалет'});
+  const lines = startLines(db, site, THIRD);
+  const [note, ...more] = besidePrices(lines, others('', true));
+  expect(more).toEqual([]);
+  expect(note).toMatchObject({
+    text: expect.stringMatching(/уже стоит «Квартира под ключ».* на 30\s000/) as string,
+    works: [{name: 'Плитка'}],
+  });
+  expect(chargedTwice(lines, others('', true))).toEqual([]);
+});
+
 test('the first half of a room’s price is named beside the whole', () => {
   const {db, site, priced, work, send, others} = openPricedBedroom();
   const advance = extraLine('Туалет под ключ, аванс', 'усл', 1, 30_000_00);

@@ -4,6 +4,7 @@ import {
   chargesOfRoom,
   formatPeriod,
   formatRub,
+  groupBy,
   isBilledPrice,
   isRoomPrice,
   isUsedByWork,
@@ -47,14 +48,16 @@ const worksOf = <Line extends ReportLine>(lines: readonly Line[], isBilled: bool
 /** Why a new bill begins without some of its work and material. */
 export function inRoomPrices(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
   const notesOn = (lines: readonly ReportLine[], where = '') =>
-    pricesOf(lines, worksOf(bill, false)).map(
-      ({name, names, zone}) =>
-        `В комнате «${zone}» выключено: ${names}. «${name}»${where} стоит за всю комнату. Что сделано сверх этой цены, включите.`,
-    );
-  const works = [
+    pricesOf(lines, worksOf(bill, false)).map(({name, names, zone}) => ({
+      zone,
+      text: `В комнате «${zone}» выключено: ${names}. «${name}»${where} стоит за всю комнату. Что сделано сверх этой цены, включите.`,
+    }));
+  const notes = [
     ...notesOn(bill),
     ...others.flatMap(other => notesOn(other.lines, ` в отчёте за ${formatPeriod(other.bill)}`)),
   ];
+  // A room that is paid in parts has a price in each of them.
+  const works = Array.from(groupBy(notes, note => note.zone).values(), ([{text}]) => text);
   const hasPrice = others.some(({lines}) => lines.some(isRoomPrice));
   const out = bill.filter(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
   if (!hasPrice || out.length === 0) return works;
@@ -71,6 +74,7 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
  */
 export function besidePrices<Line extends ReportLine>(
   bill: readonly Line[],
+  others: readonly OtherBill[] = [],
 ): {text: string; works: Line[]}[] {
   const works = worksOf(bill, true);
   const rooms = roomsOf(works, []);
@@ -80,23 +84,36 @@ export function besidePrices<Line extends ReportLine>(
     isBilledPrice(line) ||
     (line.kind === 'work' &&
       (/^комната$/i.test(line.name) || roomNamed(line.name, rooms) !== undefined));
-  const others = works.filter(line => !isPrice(line));
-  return bill
-    .filter(line => line.qty_billed > 0 && isPrice(line) && !isRoomPrice(line))
-    .flatMap(price => {
-      const room = roomOf(price);
-      const beside = others.filter(line => !room || (roomOf(line) ?? room) === room);
-      if (beside.length === 0) return [];
-      const sum = formatRub(reportTotals(beside).billed);
-      const text = `Рядом с «${price.name}» выставлены другие работы на ${sum}. Если они входят в эту цену, уберите их.`;
-      return {text, works: beside};
-    });
+  const ordinary = works.filter(line => !isPrice(line));
+  const noteOn = (lead: string, beside: Line[]) =>
+    beside.length > 0
+      ? {
+          text: `${lead} на ${formatRub(reportTotals(beside).billed)}. Если они входят в эту цену, уберите их.`,
+          works: beside,
+        }
+      : [];
+  const prices = bill.filter(line => line.qty_billed > 0 && isPrice(line) && !isRoomPrice(line));
+  const notes = prices.flatMap(price => {
+    const room = roomOf(price);
+    const beside = ordinary.filter(line => !room || (roomOf(line) ?? room) === room);
+    return noteOn(`Рядом с «${price.name}» выставлены другие работы`, beside);
+  });
+  const [before] = others.flatMap(other =>
+    other.lines
+      .filter(line => isBilledPrice(line) && FLAT.test(line.name))
+      .map(({name}) => `В отчёте за ${formatPeriod(other.bill)} уже стоит «${name}»`),
+  );
+  if (!before || notes.length > 0) return notes;
+  return [noteOn(`${before}, а здесь выставлены работы`, ordinary)].flat();
 }
 
-/** A room is often paid in two halves, and its work recorded as a whole. */
+const FLAT = /(?<!\p{L})(?:квартир|дом|дач|офис)/iu;
+
+/** A room is often paid in two halves, and its work recorded as a whole. Of one record each part is what is left. */
 const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
   lines
     .filter(line => isRoomPrice(line) && roomKey(line.zone) === roomKey(price.zone))
+    .filter(line => !line.source_id || line.source_id !== price.source_id)
     .map(
       line =>
         `За комнату «${price.zone}» уже выставлено ${formatRub(reportTotals([line]).billed)}: «${line.name}» в отчёте за ${formatPeriod(bill)}. Если «${price.name}» - вся цена, вычтите это.`,

@@ -108,7 +108,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
 
   // A customer refuses a room when he has read the bill.
   const isChanging = mayGrow || session.dirty;
-  for (const {text, works} of isChanging ? besidePrices(lines) : []) {
+  for (const {text, works} of isChanging ? besidePrices(lines, others) : []) {
     unbilled.push({
       text,
       label: 'Убрать эти работы',
