@@ -2,7 +2,7 @@ import {and, desc, eq, gt, gte, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
-import {chargesOfRoom, customerZone, groupBy, isRoomPrice, summedQty} from '#/domain';
+import {chargesOfRoom, customerZone, groupBy, isRoomPrice, isWithin, summedQty} from '#/domain';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {periodWriteoffs} from './period-writeoffs';
 import {withOwnPrices} from './room-prices';
@@ -17,13 +17,13 @@ export function includedMaterial(
 ): PeriodWriteoff[] {
   if (used.length === 0) return [];
   const linesOf = billReader(db);
-  const bills = withOwnPrices(db, billsAndDrafts(db, objectId)).filter(bill =>
+  const bills = withOwnPrices(db, billsFor(db, objectId, used)).filter(bill =>
     linesOf(bill).some(isRoomPrice),
   );
   const [first] = bills;
   if (!first) return [];
   const inPricedRooms = usedInRooms(db, objectId, bills.flatMap(linesOf));
-  // Nothing tells where material without a record of work went, but that all such was left out.
+  // Nothing tells where material without a record of work went, but that all of the same was left out before.
   const orUnrecorded: Choice = some => {
     const inRooms = inPricedRooms(some);
     return some.filter(use => !use.output_id || inRooms.includes(use));
@@ -32,21 +32,27 @@ export function includedMaterial(
     {inRooms: orUnrecorded, part: 1},
     {inRooms: inPricedRooms, part: 0.5},
   ];
-  const wasOut = choices.find(choice => wasLeftOut(db, objectId, first.from, choice));
-  return wasOut?.inRooms(used) ?? [];
+  const ofRooms = inPricedRooms(used);
+  for (const choice of choices) {
+    const leftOut = lastLeftOut(db, objectId, first.from, choice);
+    if (leftOut.size === 0) continue;
+    return choice.inRooms(used).filter(use => leftOut.has(use.source_id) || ofRooms.includes(use));
+  }
+  return [];
 }
 
-/** The earliest days first. */
-const billsAndDrafts = (db: Database, objectId: string): BillOfDays[] =>
+/** The earliest first. What a draft of other days asks for a room isn't settled yet. */
+const billsFor = (db: Database, objectId: string, used: readonly PeriodWriteoff[]): BillOfDays[] =>
   db
     .select({
-      ...{id: reports.id, objectId: reports.object_id},
+      ...{id: reports.id, objectId: reports.object_id, sentAt: reports.sent_at},
       ...{from: reports.period_from, to: reports.period_to},
     })
     .from(reports)
     .where(and(eq(reports.object_id, objectId), isNull(reports.deleted_at)))
     .orderBy(reports.period_from)
-    .all();
+    .all()
+    .filter(bill => bill.sentAt !== null || used.some(({date}) => isWithin(date, bill)));
 
 type Choice = (used: readonly PeriodWriteoff[]) => PeriodWriteoff[];
 
@@ -70,15 +76,15 @@ function usedInRooms(
 }
 
 /**
- * Whether the last report since the first price that could charge such material has none of it. A flat that has all its
- * prices may leave nothing else to bill, and so that report may never have been sent, or be deleted.
+ * The material that the last report since the first price could charge for such rooms, if it has none of it. A flat that
+ * has all its prices may leave nothing else to bill, and so that report may never have been sent, or be deleted.
  */
-function wasLeftOut(
+function lastLeftOut(
   db: Database,
   objectId: string,
   since: string,
   {inRooms, part}: {inRooms: Choice; part: number},
-): boolean {
+): Set<string | null> {
   const {report_id, kind, is_stock, source_id, qty_fact, qty_billed} = reportLines;
   const lines = db
     .select({
@@ -106,8 +112,9 @@ function wasLeftOut(
     const decided = own.filter(line => qtyIn.get(line.source_id!));
     // A record may have been corrected since.
     if (decided.length > 0) {
-      return decided.every(({source_id: id, out}) => out >= part * qtyIn.get(id!)!);
+      const isOut = decided.every(({source_id: id, out}) => out >= part * qtyIn.get(id!)!);
+      return new Set(isOut ? decided.map(line => line.source_id) : []);
     }
   }
-  return false;
+  return new Set();
 }

@@ -252,6 +252,27 @@ test.each([
 );
 
 test.each([
+  ['other material than that of the room', 'Смесь', true],
+  ['the same, while the price stands in a draft of other days', 'Клей', false],
+])('what no record of work has used is billed beside a room with a price: %s', (...words) => {
+  const [, name, isSent] = words;
+  const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const [glue, plaster] = ['Клей', 'Смесь'].map(name => material({name, unit: 'кг'}));
+  for (const bought of [glue!, plaster!]) buy(bought, 100, 50_00, site, {doc_date: FIRST.from});
+  const writeoffs = [{material_id: glue!, qty: 10}];
+  work(priced('Санузел под ключ', 90_000_00), 1, FIRST.from, {note: 'Санузел', writeoffs});
+  const lines = startLines(db, site, FIRST).map(line =>
+    line.kind === 'material' ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  const id = createReport(db, site, () => lines, deps, FIRST);
+  if (isSent) sendReport(db, id, {period: FIRST, lines, format: 'pdf'}, deps);
+  work(priced('Штукатурка', 500_00, 'м²'), 10, SECOND.from, {note: 'Кухня'});
+  const material_id = name === 'Клей' ? glue! : plaster!;
+  createManualWriteoff(db, {material_id, qty: 60, object_id: site, for_date: SECOND.to}, deps);
+  expect(reportTotals(startLines(db, site, SECOND)).billed).toBe(5_000_00 + 3_000_00);
+});
+
+test.each([
   ['', 9_000_00, []],
   ['but perhaps into another that waits', 0, ['Труба']],
 ])(
