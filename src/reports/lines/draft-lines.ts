@@ -222,7 +222,9 @@ function ofRecords(
   );
   const charged = isSent ? withoutCovered(laidOver, stored, before) : laidOver;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
-  const carried = isInRooms ? withoutPriced(db, objectId, charged, before) : charged;
+  const carried = isInRooms
+    ? withoutPriced(db, objectId, charged, {known: before, isSent})
+    : charged;
   const includeMaterials = billsUsedMaterial(stored);
   return {
     lines: carried,
@@ -233,18 +235,28 @@ function ofRecords(
   };
 }
 
-/** New work in a room that has its price begins switched off: only the user knows what was done beyond that. */
+/**
+ * New work in a room that has its price begins switched off: only the user knows what was done beyond that. A draft bills
+ * it again once the record of this price was corrected or deleted.
+ */
 function withoutPriced(
   db: Database,
   objectId: string,
   lines: ReportLine[],
-  known: readonly ReportLine[],
+  {known, isSent}: {known: readonly ReportLine[]; isSent: boolean},
 ): ReportLine[] {
   const places = new Set(known.map(placeKey));
-  const charges = [...lines, ...known, ...pricesOfRooms(db, objectId)];
-  const isPriced = (line: ReportLine) =>
-    line.kind === 'work' && !places.has(placeKey(line)) && chargesOfRoom(charges, line).length > 0;
-  return lines.map(line => (isPriced(line) ? markAdjusted({...line, qty_billed: 0}) : line));
+  const prices = [...lines, ...pricesOfRooms(db, objectId)];
+  const isIn = (charges: readonly ReportLine[], line: ReportLine) =>
+    chargesOfRoom(charges, line).length > 0;
+  return lines.map(line => {
+    if (line.kind !== 'work') return line;
+    const [hadPrice, hasPrice] = [isIn(known, line), isIn(prices, line)];
+    const isNew = !places.has(placeKey(line));
+    if (isNew && (hasPrice || (isSent && hadPrice))) return markAdjusted({...line, qty_billed: 0});
+    const isBack = !isNew && !isSent && line.qty_billed === 0 && hadPrice && !hasPrice;
+    return isBack ? markAdjusted({...line, qty_billed: line.qty_fact}) : line;
+  });
 }
 
 /** What the user's own lines stand for stays out of the bill, also what was entered late, unless he has brought it in. */

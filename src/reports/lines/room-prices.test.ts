@@ -10,7 +10,7 @@ import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {workAtOldPrice} from '#/ledger/output/recorded-price';
 import {createOutput} from '#/ledger/output/outputs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -443,6 +443,17 @@ test('a work that is the price of its room stands for the others there', () => {
   expect(offered()).toEqual(others);
   work(tiling, 3, THIRD.from, {note: 'Санузел'});
   expect(reportTotals(startLines(db, site, THIRD)).billed).toBe(0);
+});
+
+test('a draft bills the work of a room by its measure again once the record of its price is gone', () => {
+  const {db, deps, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  work(priced('Плитка', 1_500_00, 'м²'), 20, FIRST.from, {note: 'Санузел'});
+  const price = work(priced('Санузел под ключ', 90_000_00), 1, FIRST.from, {note: 'Санузел'});
+  const draft = createReport(db, site, () => startLines(db, site, FIRST), deps, FIRST);
+  const billed = () => reportTotals(linesAnew(db, liveReport(db, draft))).billed;
+  expect(billed()).toBe(90_000_00);
+  deleteOutput(db, price, deps);
+  expect(billed()).toBe(30_000_00);
 });
 
 test('a room that is paid in halves brings each in its month, whatever days its bills have', () => {
