@@ -115,6 +115,7 @@ async function timeAcceptance(books: Books): Promise<void> {
     Promise.resolve<OwnerRequest>({...request, id, status: 'approved'});
   const context = {
     now: () => NOW,
+    newId: () => deps.newId(),
     sha1: (bytes: Uint8Array) => Promise.resolve(sha1Sync(bytes)),
     saveFile: () => Promise.resolve(''),
   };

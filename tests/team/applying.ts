@@ -14,6 +14,7 @@ export function applyDepsInMemory(
 ): ApplyContext {
   return {
     now: () => deps.now(),
+    newId: () => deps.newId(),
     sha1: bytes => Promise.resolve(sha1Sync(bytes)),
     async saveFile(fileId) {
       const uri = `file:///team/requests/${fileId}.jpg`;

@@ -68,6 +68,7 @@ export function openOwnerBooks() {
 
   const context: ApplyContext = {
     now: () => deps.now(),
+    newId: () => deps.newId(),
     sha1: bytes => Promise.resolve(sha1Sync(bytes)),
     saveFile: id => Promise.resolve(`file:///team/requests/${id}.jpg`),
   };

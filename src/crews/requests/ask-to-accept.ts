@@ -12,7 +12,7 @@ import type {AcceptanceDoubt} from '#/team/owner/inbox/acceptance-doubts';
 import {acceptanceDoubts} from '#/team/owner/inbox/acceptance-doubts';
 import {addLying} from '#/team/owner/inbox/add-lying';
 import {isUnpaid} from '#/team/owner/inbox/inbox-row';
-import {enterInstead, ownRecords} from '#/team/owner/inbox/own-record';
+import {noteReplaced, ownRecords} from '#/team/owner/inbox/own-record';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
@@ -123,10 +123,10 @@ export function askToAccept(
       askForRates(req, rates =>
         run(async () => {
           if (consent !== req.consent) await client.team.consent(space, req.id, true);
-          await acceptNow(session, req, choices, rates, {
-            entering: (tx, enter) => enterInstead(tx, replaced, enter, seedDeps),
-            onBooked: records => addLying(db, req, records, lying, seedDeps),
-          });
+          noteReplaced(db, req, replaced, seedDeps);
+          await acceptNow(session, req, choices, rates, records =>
+            addLying(db, req, records, lying, seedDeps),
+          );
           settle();
         }),
       );

@@ -43,10 +43,10 @@ export async function acceptNow(
   request: OwnerRequest,
   choices: MaterialChoices,
   rates: AcceptedRates,
-  booking: Pick<ApplyContext, 'entering' | 'onBooked'> = {},
+  onBooked?: ApplyContext['onBooked'],
 ): Promise<void> {
   const {db, client, space} = session;
-  const context = {...deviceApplyDeps(client.razu, space), ...booking};
+  const context = {...deviceApplyDeps(client.razu, space), onBooked};
   noteChoices(db, request, choices, seedDeps);
   await teamExclusive(() =>
     acceptRequest(db, client.team, space, request, context, choices, rates),

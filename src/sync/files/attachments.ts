@@ -26,7 +26,7 @@ const damagedRequestFile = () => new DomainError('Файл заявки не п�
 /** What entering a crew's request in the books needs of the phone. */
 export function deviceApplyDeps(api: Downloads, space: string) {
   return {
-    now: nowIso,
+    ...seedDeps,
     sha1: deviceSha1,
     saveFile: (fileId: string, mime: string) =>
       kept(api, {

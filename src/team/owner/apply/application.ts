@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import type {RecordRef} from '#/ledger/crews/origins';
@@ -8,6 +9,7 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {hasPulled} from '#/sync/capture/state';
 import type {Sha1} from '#/sync/name-ids';
+import {enterInstead} from '#/team/owner/inbox/own-record';
 import type {Booking} from './booking';
 import {bookRequest} from './booking';
 import {givenFromRecords, hasGivenLines, journalGiven} from './given-rows';
@@ -23,15 +25,12 @@ import {standingRecords} from './standing-records';
 const STILL_REVERSING =
   'Приёмку отменили: прежние записи ещё откатываются - повторите через минуту';
 
-export interface ApplyContext {
-  now: () => string;
+export interface ApplyContext extends Pick<ServiceDeps, 'now' | 'newId'> {
   sha1: Sha1;
   /** Gives the address of an attachment on this phone. */
   saveFile: (fileId: string, mime: string) => Promise<string>;
   /** Once an accepted request is in the books, whether or not the server can be told so. */
   onBooked?: (records: readonly RecordRef[]) => void;
-  /** Makes room for it in the transaction that enters it. */
-  entering?: (tx: Database, enter: (now: string) => RecordRef[]) => RecordRef[];
 }
 
 /** Enters the request in the books without a word to the server. */
@@ -58,11 +57,12 @@ export async function applyNow(
   const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
   const photos: string[] = [];
   for (const {id, mime} of request.files) photos.push(await context.saveFile(id, mime));
-  const {entering = (_, book) => book(context.now())} = context;
   const booking = {request, choices, photos};
   return immediately(
     db,
-    tx => journaled(tx, request) ?? entering(tx, now => enter(tx, booking, ids, now)),
+    tx =>
+      journaled(tx, request) ??
+      enterInstead(tx, request, now => enter(tx, booking, ids, now), context),
   );
 }
 

@@ -6,10 +6,10 @@ import {ensureObjectWork} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {listTrash} from '#/ledger/trash/trash';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
-import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
 import {acceptanceDoubts} from './acceptance-doubts';
-import {enterInstead, ownRecords} from './own-record';
+import {noteReplaced, ownRecords} from './own-record';
 
 /** The owner has entered ten metres of chasing in the hall himself, with all the cable that lay there. */
 function enteredByOwner(changes: Partial<OutputInput> = {}) {
@@ -24,15 +24,19 @@ function enteredByOwner(changes: Partial<OutputInput> = {}) {
     acceptanceDoubts(db)(request).flatMap(doubt =>
       doubt.kind === 'recorded' ? ownRecords(db, request, doubt.recorded) : [],
     );
-  const accept = (request: OwnerRequest, replaced: readonly string[]) => {
+  const accept = async (request: OwnerRequest, replaced: readonly string[], isAnswered = true) => {
+    const approved = {...request, status: 'approved'} as const;
     const api = {
-      approve: () => Promise.resolve({...request, status: 'approved'} as const),
+      approve: () =>
+        isAnswered ? Promise.resolve(approved) : Promise.reject(new Error('offline')),
       applied: () => Promise.resolve(request),
+      toApply: () => Promise.resolve([approved]),
     };
-    return acceptRequest(db, api, SPACE, request, {
-      ...books.context,
-      entering: (tx, enter) => enterInstead(tx, replaced, enter, deps),
-    });
+    noteReplaced(db, request, replaced, deps);
+    const accepted = acceptRequest(db, api, SPACE, request, books.context);
+    if (isAnswered) return accepted;
+    await expect(accepted).rejects.toThrow('offline');
+    return applyApprovedRequests(db, api, SPACE, books.context);
   };
   return {...books, own, replaceable, accept};
 }
@@ -55,6 +59,13 @@ it.each([
   expect(at(cable, house)).toEqual([100 - used, 0]);
   expect(figures()).toEqual({earned: 950_00, material: used * 50_00, labor: 540_00});
   expect(listTrash(db, deps)).toMatchObject([{label: 'Выработка', amount: 950_00}]);
+});
+
+it('does so where the server’s answer got lost, and a later pass enters the crew’s record', async () => {
+  const {db, work, own, accept, figures} = enteredByOwner();
+  await accept(work(pending), [own], false);
+  expect(listOutputs(db)).toHaveLength(1);
+  expect(figures().earned).toBe(950_00);
 });
 
 it('leaves the owner’s record where the crew’s can’t be entered', async () => {

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import {customerZone, summedQty} from '#/domain';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -38,18 +39,38 @@ export function ownRecords(
   return isCovered && !records.some(id => origins.get(id)?.member_id) ? records : [];
 }
 
+const SETTING = 'replaced_by_crews';
+
+/** The owner's own records by request. */
+type Replaced = Readonly<Partial<Record<string, readonly string[]>>>;
+
+const replacedBy = (db: Database) => (getJsonSetting(db, SETTING) ?? {}) as Replaced;
+
+/** Noted before the server is told: its answer may get lost, and a later pass then enters the crew's work. */
+export function noteReplaced(
+  db: Database,
+  {id}: Pick<OwnerRequest, 'id'>,
+  records: readonly string[],
+  deps: ServiceDeps,
+): void {
+  const {[id]: before, ...others} = replacedBy(db);
+  if (records.length > 0) setJsonSetting(db, SETTING, {...others, [id]: records}, deps);
+  else if (before) setJsonSetting(db, SETTING, others, deps);
+}
+
 /**
- * Enters a crew's work in the place of the owner's own records, which go first: both may have used the same material.
- * What only those have of it, it takes over. Part of the caller's transaction.
+ * Enters a crew's work in the place of the owner's own records, if he wants that. They go first: both may have used the
+ * same material. What only those have of it, it takes over. Part of the caller's transaction.
  */
 export function enterInstead(
   tx: Database,
-  ids: readonly string[],
+  request: Pick<OwnerRequest, 'id'>,
   enter: (now: string) => RecordRef[],
   deps: ServiceDeps,
 ): RecordRef[] {
+  const own = savedOf(tx, replacedBy(tx)[request.id] ?? []);
+  noteReplaced(tx, request, [], deps);
   const next = separateMoments(deps);
-  const own = savedOf(tx, ids);
   for (const {output} of own) deleteOutputTx(tx, output.id, next());
   const made = enter(next().now());
   const [accepted] = savedOf(
