@@ -391,12 +391,16 @@ test.each([
   const items = [{...line, qty: 1, ...work}];
   const told = answered({items, paid: [{words: 'заплатила', sum: 800_00}]});
   const at = {day: DAY, objectId: site, toldAt: `${DAY}T17:00:00.000Z`};
-  const [{entered, like, last}] = toldMoney(db, told, 'paid', at, {}) as [ToldEntry];
+  const read = () => toldMoney(db, told, 'paid', at, {}) as [ToldEntry];
+  const [{entered, like, last}] = read();
   expect([entered?.date, like, last?.date]).toEqual([
     is === 'entered' ? op_date : undefined,
     undefined,
     is === 'last' ? op_date : undefined,
   ]);
+  deps.at(`${DAY}T18:00:00.000Z`);
+  createCashOp(db, {...payment, amount: 800_00, op_date: DAY}, deps);
+  expect(read()[0].entered?.date).toBe(DAY);
 });
 
 test.each([

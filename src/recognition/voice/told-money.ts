@@ -296,6 +296,7 @@ export function toldMoney(
     // Others pay the same round sum, and his own may not be in the books yet.
     const mayBeWrong = (found: Entered) =>
       told === 'bought' || (one.is_expense && apart(found) <= DAY_MS);
+    const isOfOther = (found: Entered) => !isWrong && isForNewWork(one, found);
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const later = paidLater.includes(one.words) ? since : undefined;
     const near = daysOf(one).flatMap(at => read(db, {...one, day: at, days, later, isWrong}));
@@ -308,7 +309,12 @@ export function toldMoney(
       .filter(found => !toldBesides(one).some(words => words === wordsOf(db, found)))
       .map(found => ({found, isSure: isSure(found)}))
       .filter(({found, isSure}) => isSure || (isWrong ? mayBeWrong(found) : mayBeHis(one, found)))
-      .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
+      .sort(
+        (a, b) =>
+          Number(b.isSure) - Number(a.isSure) ||
+          Number(isOfOther(a.found)) - Number(isOfOther(b.found)) ||
+          apart(a.found) - apart(b.found),
+      );
     return first;
   };
   const lastPaid = (one: ToldSum) =>
