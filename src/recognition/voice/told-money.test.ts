@@ -162,6 +162,25 @@ test('pay that a crew gave back is told until its payout says so', () => {
   expect(left()).toEqual([]);
 });
 
+test('pay that a crew gave back whole is told until its payout is cancelled', () => {
+  const {db, deps} = openBooks();
+  saveBrigadeMap(db, buildBrigadeMap([{id: 'crew', name: 'Ашот', objects: ['site']}]), deps);
+  const payout = {kind: 'out', category: 'brigade_payout', op_date: DAY, amount: 5000_00} as const;
+  const cash = {...payout, id: deps.newId(), object_id: null, report_id: null, note: ''};
+  writePayoutCash(db, cash, deps.now());
+  const row = {id: 'p', space: 's', member_id: 'crew', object_id: 'site', cash_op_id: cash.id};
+  const times = {pay_date: DAY, created_at: deps.now(), updated_at: deps.now()};
+  db.insert(teamPayouts)
+    .values({...row, amount: 5000_00, ...times})
+    .run();
+  const paid = [{words: 'Ашот вернул аванс', sum: 5000_00}];
+  const wentToEnter = {'paid 0': deps.now()};
+  const left = () => toldMoney(db, answered({paid}), 'paid', ON_SITE, {wentToEnter});
+  expect(left()).toHaveLength(1);
+  deletePayoutCash(db, cash.id, '2030-01-01T00:00:00.000Z');
+  expect(left()).toEqual([]);
+});
+
 test('a payment is looked for on the day that he names, and entered there', () => {
   const {db, deps, object} = openBooks();
   const objectId = object();

@@ -23,6 +23,7 @@ import {
 import {openBills} from '#/ledger/bills/billing';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {crewNamed} from '#/ledger/crews/crew-named';
+import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobContext, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
@@ -60,12 +61,21 @@ export interface ToldEntry extends ToldSum {
   before?: Money;
 }
 
+/** A payout of which all came back is cancelled, and says nothing of it. */
+function hasGivenBack(db: Database, since: string, words: string): boolean {
+  const crew = crewNamed(db, words);
+  const {member_id, cash_op_id} = teamPayouts;
+  const isHis = crew ? isOneOf(member_id, crewsOfPerson(db, crew.id)) : sql`0`;
+  const payouts = db.select({cash_op_id}).from(teamPayouts).where(isHis);
+  return hasAny(db, cashOps, and(gt(cashOps.deleted_at, since), inArray(cashOps.id, payouts)));
+}
+
 /** He went to enter it, and something came of it: the form of a payment opens with his words, whatever sum he types. */
 function hasCome(
   db: Database,
   told: ToldMoney,
   since: string,
-  {words}: ToldSum,
+  {words, is_expense}: ToldSum,
   others: readonly Money[],
   crew?: string,
 ): boolean {
@@ -78,7 +88,11 @@ function hasCome(
   const isByHand = isNull(cashOps.purchase_id);
   // What a crew has given back changes its payout.
   const isChanged = gt(cashOps.updated_at, since);
-  if (told === 'paid') return hasLive(db, cashOps, and(isByHand, isChanged, isHis));
+  if (told === 'paid')
+    return (
+      hasLive(db, cashOps, and(isByHand, isChanged, isHis)) ||
+      (!is_expense && hasGivenBack(db, since, words))
+    );
   const isPaid = and(isByHand, gt(cashOps.created_at, since));
   const isBought = and(gt(purchases.created_at, since), not(isOneOf(purchases.total, others)));
   // The receipt of gloves alone leaves an expense.
