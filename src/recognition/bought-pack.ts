@@ -1,4 +1,4 @@
-import {and, desc, eq, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, count, desc, eq, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, outputs, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
@@ -75,6 +75,7 @@ export function boughtPacks(db: Database, materialId: string): BoughtPack[] {
       created_at,
       answer: llm_raw,
       object_id: purchases.object_id,
+      lines: count(),
       qty: sql<Quantity>`sum(${qty})`,
       amount: sql<Money>`sum(${qty} * ${price})`,
     })
@@ -88,7 +89,9 @@ export function boughtPacks(db: Database, materialId: string): BoughtPack[] {
     // Of what has no sum only the first version has as many sacks as he told.
     same.flatMap((one, at) => packIn(one, at === same.length - 1 && materialId)).slice(0, 1),
   );
-  const used = packs.length > 0 ? null : usedPack(db, materialId);
+  // «Две маленьких банки» are none of the large ones that he has bought with them.
+  const isOfSizes = versions[0] && versions[0].lines > 1;
+  const used = packs.length > 0 || isOfSizes ? null : usedPack(db, materialId);
   return used ? [{name: '', qty: used, pack: used}] : packs;
 }
 

@@ -3,6 +3,7 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {materials, workTypes} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {discardJob, enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
@@ -405,6 +406,23 @@ test.each<[string, {room?: string}, number, object]>([
     updateOutput(db, output.id, corrected, deps);
   }
   expect(tell('2026-03-10', 2, [[work, 1]]).start.writeoffs[0]).toMatchObject(next);
+});
+
+test.each([
+  ['of one size', [18], {qty: '18', unit: 'л'}],
+  ['of two sizes', [9, 2.5], {qty: '2', unit: 'банка'}],
+])('a can that he has counted himself tells of others only where they are %s', (_, sizes, next) => {
+  const {db, deps, material, socket, dictate, book} = openToldDays();
+  const paint = material({name: 'Краска', unit: 'л'});
+  const items = sizes.map(qty => ({material_id: paint, qty, price: 600_00}));
+  const llm_raw = JSON.stringify(RECEIPT);
+  createManualPurchase(db, {doc_date: '2026-03-08', items, source: 'receipt_llm', llm_raw}, deps);
+  const tell = (day: string, qty: number) =>
+    dictate(`${day}T15:00:00.000Z`, [[socket, 1]], [[paint, qty, {unit: 'банка'}]])();
+  const {start, ...first} = tell('2026-03-09', 1);
+  const writeoffs = withWriteoff(db, start.writeoffs, 0, {qty: '9', unit: 'л'});
+  book({...first, start}, {...start, writeoffs});
+  expect(tell('2026-03-10', 2).start.writeoffs[0]).toMatchObject(next);
 });
 
 test.each([
