@@ -2,6 +2,7 @@ import {expect, it} from 'vitest';
 import {asSaved, getOutputForEdit, liveWriteoffs, updateOutput} from '#/ledger/output/output-edits';
 import type {OutputInput} from '#/ledger/output/outputs';
 import {createOutput, listOutputs} from '#/ledger/output/outputs';
+import {upsertNorm} from '#/ledger/prices/norms';
 import {ensureObjectWork} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {listTrash} from '#/ledger/trash/trash';
@@ -76,18 +77,44 @@ it('leaves the owner’s record where the crew’s can’t be entered', async ()
   expect(listOutputs(db)).toMatchObject([{id: own}]);
 });
 
-it('replaces no record that has more than the crew’s, nor one of a crew', async () => {
-  const {db, deps, house, work, own, replaceable} = enteredByOwner();
-  const lineOf = (type: string) => ensureObjectWork(db, house, type, 400_00, deps);
+/** The owner's record has ten sockets, too, of which each takes two metres of pipe. */
+function withSockets() {
+  const books = enteredByOwner();
+  const {db, deps, house, own, work, material, buy} = books;
   const type = createWorkType(db, {name: 'Розетка', unit: 'шт', default_price: 400_00}, deps);
+  const pipe = material({name: 'Труба'});
+  buy(pipe, 20, 10_00, house);
+  upsertNorm(db, {work_type_id: type, material_id: pipe, qty_per_unit: 2}, deps);
+  const object_work_id = ensureObjectWork(db, house, type, 400_00, deps);
   const saved = asSaved(getOutputForEdit(db, own)!);
-  const items = [...saved.items, {object_work_id: lineOf(type), qty: 10}];
-  const both = updateOutput(db, own, {...saved, items}, deps);
+  const items = [...saved.items, {object_work_id, qty: 10}];
+  const writeoffs = [...saved.writeoffs, {material_id: pipe, qty: 20}];
+  const both = updateOutput(db, own, {...saved, items, writeoffs}, deps);
   const [chasing] = work().lines as RequestWorkLine[];
-  const sockets = {...chasing!, ref: lineOf(type), work_type_id: type, name: 'Розетка', unit: 'шт'};
-  const sent = (qty: number) => work({...pending, lines: [chasing!, {...sockets, qty}]});
+  const named = {ref: object_work_id, work_type_id: type, name: 'Розетка', unit: 'шт'};
+  return {...books, both, pipe, chasing: chasing!, sockets: {...chasing!, ...named}};
+}
+
+it('leaves in the owner’s record what the crew hasn’t sent', async () => {
+  const {db, work, both, pipe, cable, replaceable, accept, figures} = withSockets();
+  const before = figures();
+  const request = work(pending);
+  expect(replaceable(request)).toEqual([both]);
+  await accept(request, [both]);
+  const records = listOutputs(db).map(({id, note, total}) => {
+    const used = liveWriteoffs(db, id).map(({material_id, qty}) => [material_id, qty]);
+    return [note, total, used, getOutputForEdit(db, id)!.photos.length];
+  });
+  expect(records).toHaveLength(2);
+  expect(records).toContainEqual(['Зал', 4000_00, [[pipe, 20]], 1]);
+  expect(records).toContainEqual(['Бригада «Электрики»: Зал', 950_00, [[cable, 100]], 0]);
+  expect(figures()).toEqual({...before, labor: 540_00});
+});
+
+it('replaces no record that has more of the work than the crew’s, nor one of a crew', async () => {
+  const {work, both, replaceable, chasing, sockets} = withSockets();
+  const sent = (qty: number) => work({...pending, lines: [chasing, {...sockets, qty}]});
   expect([9, 5].map(qty => replaceable(sent(qty)))).toEqual([[both], []]);
-  expect(replaceable(work(pending))).toEqual([]);
 
   const {work: ofCrew, apply, replaceable: again} = enteredByOwner({note: 'Кухня'});
   await apply(ofCrew({note: 'Зал'}));

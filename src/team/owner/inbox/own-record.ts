@@ -5,6 +5,8 @@ import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import {customerZone, summedQty} from '#/domain';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {recordOrigins} from '#/ledger/crews/origins';
+import type {WorkVolume} from '#/ledger/output/norm-material';
+import {normMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {
   asSaved,
@@ -13,7 +15,6 @@ import {
   takenMaterial,
   updateOutput,
 } from '#/ledger/output/output-edits';
-import type {OutputLine} from '#/ledger/output/outputs';
 import {qtyByMaterial} from '#/ledger/output/outputs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {isMeasured} from '#/ledger/output/recorded-work';
@@ -23,19 +24,23 @@ import {workSent} from '#/team/owner/apply/recorded-before';
 const savedOf = (db: Database, ids: readonly string[]): OutputForEdit[] =>
   ids.flatMap(id => getOutputForEdit(db, id) ?? []);
 
-const volumes = (lines: readonly OutputLine[]) =>
+const volumes = (lines: readonly WorkVolume[]) =>
   summedQty(lines.map(line => [line.object_work_id, line.qty]));
 
-/** The owner's own records of a crew's work, if nothing is lost with them: they may have other work, or more of it. */
+const volumesSent = (db: Database, request: OwnerRequest) =>
+  volumes(workSent(db, request)?.items ?? []);
+
+/** The owner's own records of a crew's work, if the crew has sent all that they hold of it. */
 export function ownRecords(
   db: Database,
   request: OwnerRequest,
   {records}: Pick<RecordedWork, 'records'>,
 ): readonly string[] {
   const origins = recordOrigins(db, records);
-  const sent = volumes(workSent(db, request)?.items ?? []);
   const own = volumes(savedOf(db, records).flatMap(({items}) => items));
-  const isCovered = [...own].every(([work, qty]) => isMeasured(sent.get(work) ?? 0, qty));
+  const isCovered = [...volumesSent(db, request)].every(([work, qty]) =>
+    isMeasured(qty, own.get(work) ?? 0),
+  );
   return isCovered && !records.some(id => origins.get(id)?.member_id) ? records : [];
 }
 
@@ -58,20 +63,42 @@ export function noteReplaced(
   else if (before) setJsonSetting(db, SETTING, others, deps);
 }
 
+/** Leaves in the owner's record its other works, with the material of their norms, and gives what it had besides. */
+function takeOut(
+  tx: Database,
+  own: OutputForEdit,
+  isSent: (line: WorkVolume) => boolean,
+  deps: ServiceDeps,
+) {
+  const {output, photos} = own;
+  const used = takenMaterial(own);
+  const items = own.items.filter(line => !isSent(line));
+  if (items.length === 0) {
+    deleteOutputTx(tx, output.id, deps);
+    return {used, photos};
+  }
+  const norms = normMaterials(tx, items);
+  const writeoffs = used.filter(line => norms.has(line.material_id));
+  updateOutput(tx, output.id, {...asSaved(own), items, writeoffs}, deps);
+  return {used: used.filter(line => !writeoffs.includes(line)), photos: []};
+}
+
 /**
- * Enters a crew's work in the place of the owner's own records, if he wants that. They go first: both may have used the
- * same material. What only those have of it, it takes over. Part of the caller's transaction.
+ * Enters a crew's work in the place of what the owner had entered of it, if he wants that. His goes first: both may have
+ * used the same material. What only he had of it, the crew's record takes over. Part of the caller's transaction.
  */
 export function enterInstead(
   tx: Database,
-  request: Pick<OwnerRequest, 'id'>,
+  request: OwnerRequest,
   enter: (now: string) => RecordRef[],
   deps: ServiceDeps,
 ): RecordRef[] {
   const own = savedOf(tx, replacedBy(tx)[request.id] ?? []);
   noteReplaced(tx, request, [], deps);
   const next = separateMoments(deps);
-  for (const {output} of own) deleteOutputTx(tx, output.id, next());
+  const sent = volumesSent(tx, request);
+  const isSent = (line: WorkVolume) => sent.has(line.object_work_id);
+  const taken = own.map(record => takeOut(tx, record, isSent, next()));
   const made = enter(next().now());
   const [accepted] = savedOf(
     tx,
@@ -87,7 +114,7 @@ export function enterInstead(
   const prices = new Map(
     own.flatMap(({items}) => items.map(line => [line.object_work_id, line.price])),
   );
-  const used = qtyByMaterial(own.flatMap(takenMaterial));
+  const used = qtyByMaterial(taken.flatMap(one => one.used));
   for (const {material_id} of saved.writeoffs) used.delete(material_id);
   const version = {
     ...saved,
@@ -100,7 +127,7 @@ export function enterInstead(
       ...saved.writeoffs,
       ...Array.from(used, ([material_id, qty]) => ({material_id, qty})),
     ],
-    photo_uris: [...saved.photo_uris, ...own.flatMap(({photos}) => photos)],
+    photo_uris: [...saved.photo_uris, ...taken.flatMap(one => one.photos)],
   };
   updateOutput(tx, accepted.output.id, version, next());
   return made;
