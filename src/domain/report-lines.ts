@@ -392,11 +392,10 @@ function billedRow(line: ReportLine): ReportRow {
 export function applyReportLines(model: ReportModel, lines: readonly ReportLine[]): ReportModel {
   const named = lines.filter(isNamedOnBill);
   const isCharge = ({kind, zone}: ReportLine) => kind === 'extra' && !customerZone(zone);
-  const own = named.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
+  const own = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
   const isWhole = own.length > 0 && own.every(({zone}) => !customerZone(zone));
   // A bill that isn't split by rooms only names those which earlier ones have left out.
-  const titleOf = (line: ReportLine) =>
-    line.kind === 'work' ? lineTitle({...line, zone: customerZone(line.zone)}) : line.name;
+  const titleOf = (line: ReportLine) => (line.kind === 'work' ? lineTitle(line) : line.name);
   const inRooms = isWhole
     ? named.map(line => ({...line, name: titleOf(line), zone: undefined}))
     : named;
@@ -408,7 +407,7 @@ export function applyReportLines(model: ReportModel, lines: readonly ReportLine[
         ...named.filter(isCharge).map(billedRow),
         ...recorded.filter(row => row.section === 'material'),
       ]
-    : inRooms.map(billedRow);
+    : inRooms.map(line => billedRow({...line, zone: undefined}));
   return {...model, rows, total: sumKopecks(rows.map(row => row.amount))};
 }
 

@@ -226,10 +226,10 @@ export function reportSections(rows: readonly ReportRow[]): ReportSection[] | nu
   );
 }
 
-/** The rows outside the material section by zone, or null when none of them has a zone. */
+/** The rows outside the material section by zone, or null when none of them has one, as the price of a whole flat. */
 export function reportZones(rows: readonly ReportRow[]): ReportSection[] | null {
   const works = rows.filter(row => row.section !== 'material');
-  if (!works.some(row => row.zone)) return null;
+  if (!works.some(row => row.zone && row.zone !== NO_ZONE)) return null;
   const zones = [...groupBy(works, row => roomKey(row.zone) ?? roomKey(NO_ZONE)).values()].map(
     own => section(own[0].zone || NO_ZONE, own),
   );

@@ -15,7 +15,8 @@ export function reportTable({rows, total}: ReportModel): TableLine[] {
   const items = (own: readonly ReportRow[]) =>
     own.map((row): TableLine => ({kind: 'item', number: ++count, row}));
   const worked = (own: readonly ReportRow[]) => {
-    const zones = reportZones(own.filter(row => row.zone)) ?? [];
+    const zones = reportZones(own.filter(row => row.zone));
+    if (!zones) return items(own);
     return [
       ...zones.flatMap(zone => part('zone', zone, items(zone.rows), `Итого: ${zone.title}`)),
       ...items(own.filter(row => !row.zone)),
