@@ -5,7 +5,9 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
+import {draftWriteoffs} from './norm-material';
 import {createOutput} from './outputs';
+import {usualInstead} from './usual-material';
 
 const [PIPE, WALL, STONE] = ['Труба ППР 20 мм', 'Плитка белая настенная', 'Керамогранит'];
 const CABLE = 'Кабель 3×1,5';
@@ -96,4 +98,31 @@ test.each<
   upsertNorm(db, {work_type_id: workType(), material_id: cards.get(other)!, qty_per_unit: 5}, deps);
   // It was brought for that work.
   expect(proposed()).toEqual([[norm, 21]]);
+});
+
+test.each([
+  ['the norm’s own', PIPE],
+  ['another size', 'Труба ППР 25 мм'],
+  ['nothing', null],
+])('once the material of last time has run out and %s was brought, work takes that', (_, came) => {
+  const {db, deps, object, material, buy} = openWorkBooks('2026-03-01T09:00:00.000Z');
+  const house = object();
+  const idOf = new Map(
+    [PIPE, REINFORCED, 'Труба ППР 25 мм'].map(name => [name, material({name, unit: 'м'})]),
+  );
+  buy(idOf.get(PIPE)!, 100, 70_00);
+  buy(idOf.get(REINFORCED)!, 24, 90_00, house);
+  const work = addObjectWork(db, house, {name: 'Работа', unit: 'м', price: 300_00}, deps);
+  const {work_type_id} = objectWorksByIds(db, [work])[0]!;
+  upsertNorm(db, {work_type_id, material_id: idOf.get(PIPE)!, qty_per_unit: 1.05}, deps);
+  const items = [{object_work_id: work, qty: 20}];
+  const writeoffs = [{material_id: idOf.get(REINFORCED)!, qty: 21}];
+  deps.at('2026-03-02T09:00:00.000Z');
+  createOutput(db, {object_id: house, work_date: '2026-03-02', items, writeoffs}, deps);
+  deps.at('2026-03-03T09:00:00.000Z');
+  if (came) buy(idOf.get(came)!, 50, 90_00, house);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const pipe = idOf.get(PIPE)!;
+  const instead = usualInstead(db, house, draftWriteoffs(db, items), cards);
+  expect(instead[pipe] ?? pipe).toBe(idOf.get(came ?? REINFORCED));
 });

@@ -108,7 +108,10 @@ function likelyFor(
     // Whoever has taken the proposed one while the other lay there means it.
     if (used.has(id)) return lying(at);
     const before = takenInstead(used, byNorm, cards).get(id);
-    if (before) return [{id: before, isUsual: true}];
+    if (before) {
+      const hasOwnHere = own + customer >= asked.qty;
+      return [{id: before}, ...lying(at), {id: before, isUsual: !hasOwnHere}];
+    }
   }
   return lying();
 }
