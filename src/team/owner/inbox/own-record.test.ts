@@ -11,6 +11,7 @@ import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptanc
 import {openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {noteReplaced, ownRecords} from './own-record';
+import {reverseLocal} from './reversal';
 
 /** The owner has entered ten metres of chasing in the hall himself, with all the cable that lay there. */
 function enteredByOwner(changes: Partial<OutputInput> = {}) {
@@ -67,6 +68,17 @@ it('does so where the server’s answer got lost, and a later pass enters the cr
   await accept(work(pending), [own], false);
   expect(listOutputs(db)).toHaveLength(1);
   expect(figures().earned).toBe(950_00);
+});
+
+it('brings his own record back once the acceptance is undone', async () => {
+  const {db, deps, work, own, accept, at, cable, house, figures} = enteredByOwner();
+  const before = figures();
+  const request = work({...pending, materials: [{name: 'Кабель', unit: 'м', qty: 80}]});
+  await accept(request, [own]);
+  await reverseLocal(db, request.id, 0, deps);
+  expect(listOutputs(db)).toMatchObject([{note: 'Зал', total: 950_00}]);
+  expect([figures(), at(cable, house)]).toEqual([before, [0, 0]]);
+  expect(listTrash(db, deps)).toEqual([]);
 });
 
 it('leaves the owner’s record where the crew’s can’t be entered', async () => {

@@ -1,6 +1,10 @@
+import {and, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
+import {trash} from '#/db/schema/records';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import {customerZone, summedQty} from '#/domain';
 import type {RecordRef} from '#/ledger/crews/origins';
@@ -18,6 +22,7 @@ import {
 import {qtyByMaterial} from '#/ledger/output/outputs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {isMeasured} from '#/ledger/output/recorded-work';
+import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {workSent} from '#/team/owner/apply/recorded-before';
 
@@ -51,7 +56,10 @@ type Replaced = Readonly<Partial<Record<string, readonly string[]>>>;
 
 const replacedBy = (db: Database) => (getJsonSetting(db, SETTING) ?? {}) as Replaced;
 
-/** Noted before the server is told: its answer may get lost, and a later pass then enters the crew's work. */
+/**
+ * Noted before the server is told: its answer may get lost, and a later pass then enters the crew's work. It stays for
+ * an undo.
+ */
 export function noteReplaced(
   db: Database,
   {id}: Pick<OwnerRequest, 'id'>,
@@ -94,7 +102,6 @@ export function enterInstead(
   deps: ServiceDeps,
 ): RecordRef[] {
   const own = savedOf(tx, replacedBy(tx)[request.id] ?? []);
-  noteReplaced(tx, request, [], deps);
   const next = separateMoments(deps);
   const sent = volumesSent(tx, request);
   const isSent = (line: WorkVolume) => sent.has(line.object_work_id);
@@ -131,4 +138,23 @@ export function enterInstead(
   };
   updateOutput(tx, accepted.output.id, version, next());
   return made;
+}
+
+/** The owner's own records stand again where the acceptance is undone. Part of the caller's transaction. */
+export function bringOwnBack(tx: Database, requestId: string, deps: ServiceDeps): void {
+  const next = separateMoments(deps);
+  // At the moment in which the crew's record went, it would pass for a version of that.
+  next();
+  const inTrash = and(
+    isOneOf(trash.record_id, replacedBy(tx)[requestId] ?? []),
+    isNull(trash.deleted_at),
+  );
+  for (const {id} of tx.select({id: trash.id}).from(trash).where(inTrash).all()) {
+    try {
+      restoreFromTrash(tx, id, next());
+    } catch (error) {
+      // It stays there.
+      if (!(error instanceof DomainError)) throw error;
+    }
+  }
 }

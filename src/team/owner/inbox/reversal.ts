@@ -17,6 +17,7 @@ import {forgetOutcome} from '#/team/owner/apply/outcomes';
 import type {Generation} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
 import {madeRecords} from '#/team/owner/apply/standing-records';
+import {bringOwnBack} from './own-record';
 
 /**
  * Takes generation `gen` of the request out of the books, whole or not at all. False when they hold
@@ -33,6 +34,7 @@ export function reverseLocal(
       if ((appliedGen(tx, requestId) ?? gen) > gen) return false;
       const next = {id: requestId, gen: gen + 1};
       takeBack(tx, next, appliedRecords(tx, requestId) ?? [], deps);
+      bringOwnBack(tx, requestId, deps);
       return true;
     });
     if (isReversed) forgetOutcome(requestId);
