@@ -27,6 +27,7 @@ import {
   toldBefore,
 } from './corrections';
 import {beyondRecorded, openDictation, storeDraft} from './dictation';
+import type {VoiceLine} from './draft';
 import {isDoneElsewhere, mainButton} from './draft';
 import {meantAgain} from './told-earlier';
 
@@ -518,6 +519,33 @@ test('a room that was measured anew stays open until each of its works has the n
   expect(mended.sort()).toEqual(['Автомат', 'Автомат', 'Розетка']);
   const totals = listOutputs(db).map(({note, total}) => [note, total / 300_00]);
   expect(totals.sort()).toEqual([['Зал', 36], ['Зал', 72], ['Кухня', 38]]); // prettier-ignore
+});
+
+test.each(['work', 'material'])('%s that was another one is done once its record has it', what => {
+  const {db, deps, socket, breaker, cable, tape, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [[cable, 2]])());
+  const {output, ...saved} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
+  const isWork = what === 'work';
+  const told = (wrong: string, right: string): Told => [
+    [wrong, 0, {is_correction: true}],
+    [right, 5],
+  ];
+  const works = isWork ? told(socket, breaker) : [];
+  const {job, start} = dictate(
+    '2026-03-10T17:00:00.000Z',
+    works,
+    isWork ? [] : told(cable, tape),
+  )();
+  const lines = isWork ? 'items' : 'writeoffs';
+  const gone = {...start, [lines]: changedLine<VoiceLine>(start[lines], 0, {corrects: {record: output.id}})}; // prettier-ignore
+  storeDraft(db, job.id, gone, deps);
+  expect(closeDone(db, job.id, deps)).toBe(false);
+  const right = isWork
+    ? {items: [{object_work_id: breaker, qty: 5}]}
+    : {writeoffs: [{material_id: tape, qty: 5}]};
+  deps.at('2026-03-10T18:00:00.000Z');
+  updateOutput(db, output.id, {...output, ...saved, ...right}, deps);
+  expect(closeDone(db, job.id, deps)).toBe(true);
 });
 
 test('a correction that was left without saving stays open, whatever else its record gets', () => {

@@ -37,6 +37,7 @@ import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {atPricesNow, included, isByNorm, isConfirmDraft, recognisedDraft} from './draft';
 import {withUsual, withWorks} from './followed-writeoffs';
+import {withoutPutRight} from './put-right';
 import {coveredBySheets, inStockOn, pricedWorks} from './what-is-meant';
 
 /** A recognised day's work, as its screen finds it. */
@@ -111,7 +112,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     }),
     isMoneyOnly: stored.isMoneyOnly ?? fresh.isMoneyOnly,
   };
-  return {...opened, start: start ?? fresh, hasDraft: stored !== null};
+  return {...opened, start: start ? withoutPutRight(db, start) : fresh, hasDraft: stored !== null};
 }
 
 /** What he went to enter has got its card by now, and tells what its sacks hold. */
