@@ -184,14 +184,22 @@ function isPaidBy(
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
 
-/** «Не Марина дала, а Тимур»: the objects of those whose money it wasn't. */
-const ofWrongPayers = ({words, payer}: ToldSum, sites: readonly BuildingObject[]) =>
-  payer && /(?<!\p{L})не\s/iu.test(words)
-    ? sites.flatMap(site => {
-        const customer = {...site, name: '', address: null};
-        return speaksOf(words, customer) && !speaksOf(payer, customer) ? site.id : [];
-      })
-    : [];
+/** «Не Марина дала, а Тимур»: what has been paid by her, on whatever day. */
+function paidByOther(
+  db: Database,
+  told: ToldSum,
+  day: string,
+  sites: readonly BuildingObject[],
+): Entered[] {
+  const {words, payer} = told;
+  if (!payer || !/(?<!\p{L})не\s/iu.test(words)) return [];
+  const others = sites.flatMap(site => {
+    const customer = {...site, name: '', address: null};
+    return speaksOf(words, customer) && !speaksOf(payer, customer) ? site.id : [];
+  });
+  const isTheirs = ({object_id}: Entered) => others.includes(object_id ?? '');
+  return paymentsOf(db, {...told, day, days: CORRECTED_WITHIN}).filter(isTheirs);
+}
 
 const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>
   hasAny(db, teamPayouts, and(eq(teamPayouts.cash_op_id, id), eq(teamPayouts.member_id, crew)));
@@ -287,13 +295,8 @@ export function toldMoney(
     date > day && paidSince(db, since.from).some(({words}) => note?.includes(words));
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
-    const days = isWrong
-      ? one.day
-        ? DAYS_APART - 1
-        : CORRECTED_WITHIN
-      : one.sum === null
-        ? 0
-        : sameDays;
+    const corrected = one.day ? DAYS_APART - 1 : CORRECTED_WITHIN;
+    const days = isWrong ? corrected : one.sum === null ? 0 : sameDays;
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
     // Who corrects a sum may have gone on to another object.
     const isMisplaced = (found: Entered) =>
@@ -314,10 +317,8 @@ export function toldMoney(
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const later = paidLater.includes(one.words) ? since : undefined;
     const near = daysOf(one).flatMap(at => read(db, {...one, day: at, days, later, isWrong}));
-    const wrong = told === 'paid' && !isWrong ? ofWrongPayers(one, sites) : [];
-    const ofOthers =
-      wrong.length > 0 ? paymentsOf(db, {...one, day: on, days: CORRECTED_WITHIN}) : [];
-    const [first] = [...near, ...ofOthers.filter(({object_id}) => wrong.includes(object_id ?? ''))]
+    const others = told === 'paid' && !isWrong ? paidByOther(db, one, on, sites) : [];
+    const [first] = [...near, ...others]
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .filter(found => !isElsewhere(one, found))
       .filter(found => !toldBesides(one).some(words => words === wordsOf(db, found)))
