@@ -548,6 +548,31 @@ test.each(['work', 'material'])('%s that was another one is done once its record
   expect(closeDone(db, job.id, deps)).toBe(true);
 });
 
+test.each([
+  ['object', {}, {site: 'в гараже'}],
+  ['room', {was_room: 'Кухня', room: 'Зал'}, {}],
+  ['day', {was_date: '2026-03-09'}, {work_date: '2026-03-08'}],
+])('work that was told with a wrong %s waits until its record has another', (what, line, told) => {
+  const {db, deps, garage, socket, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [], {room: 'Кухня'})());
+  const wrong: Told = [[socket, 0, {is_correction: true, ...line}]];
+  const {job, start} = dictate('2026-03-10T17:00:00.000Z', wrong, [], told)();
+  const save = (changed = {}) => {
+    const {output, ...saved} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
+    const items = changedLine(start.items, 0, {corrects: {...start.items[0]!.corrects, record: output.id}}); // prettier-ignore
+    storeDraft(db, job.id, {...start, items}, deps);
+    updateOutput(db, output.id, {...output, ...saved, ...changed}, deps);
+    return closeDone(db, job.id, deps);
+  };
+  expect(save()).toBe(false);
+  const right = {
+    object: {object_id: garage, items: [{object_work_id: garageSocket, qty: 5}]},
+    room: {note: 'Зал'},
+    day: {work_date: '2026-03-08'},
+  }[what];
+  expect(save(right)).toBe(true);
+});
+
 test('a correction that was left without saving stays open, whatever else its record gets', () => {
   const {db, deps, socket, breaker, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [])()); // prettier-ignore

@@ -7,7 +7,16 @@ import {isOneOf} from '#/db/one-of';
 import {materials, objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Money, Quantity} from '#/domain';
-import {dayFrom, isIsoDate, kopecksToInput, roundQty, roomKey, totalQty} from '#/domain';
+import {
+  dayFrom,
+  isIsoDate,
+  kopecksToInput,
+  OBJECT_STATUSES,
+  roundQty,
+  roomKey,
+  sitesCalled,
+  totalQty,
+} from '#/domain';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -25,10 +34,11 @@ import {
 } from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
-import {getObject} from '#/ledger/objects/objects';
+import {getObject, listObjects} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {cardMeant} from '#/recognition/matching';
@@ -146,18 +156,29 @@ function backAgain<Line extends ToldLine>(
 ): Line[] {
   return lines.map(line => {
     const {record, ...corrects} = line.corrects ?? {};
-    if (!record || (isCorrected(db, line) && !isLeftInRoom(db, telling, line))) return line;
+    if (!record || (isCorrected(db, line) && !isLeft(db, telling, line))) return line;
     return {...line, corrects};
   });
 }
 
-/** Metres of a room, told without a work, are wrong in each that was done there. */
-function isLeftInRoom(db: Database, telling: Telling, line: ToldLine): boolean {
-  if (cardOf(line) || namesNothing(line)) return false;
-  const mended = findRow(db, outputs, line.corrects?.record ?? '');
-  const isBeside = ({id, object_id, room}: ToldSoFar) =>
-    id !== mended?.id && object_id === mended?.object_id && isSameRoom(room, mended.note);
-  return toldSoFar(db, telling, line).some(isBeside);
+/**
+ * The record that he went to has kept the object, the room or the day that he says was wrong; or he spoke of the metres
+ * of a room, and another work there still has the old ones.
+ */
+function isLeft(db: Database, telling: Telling, line: ToldLine): boolean {
+  const {record = '', room, day} = line.corrects ?? {};
+  const mended = findRow(db, outputs, record);
+  const now = standing(db, 'output', [record]);
+  const [site, ...others] = sitesCalled(telling.result.site, listObjects(db, OBJECT_STATUSES));
+  const isElsewhere = (id: string) => others.length === 0 && site !== undefined && site.id !== id;
+  const isOfRoom = !cardOf(line) && !namesNothing(line);
+  return toldSoFar(db, telling, line).some(one => {
+    const isWrong =
+      isElsewhere(one.object_id) || (room && isSameRoom(one.room, room)) || one.day === day;
+    const isBeside =
+      isOfRoom && one.object_id === mended?.object_id && isSameRoom(one.room, mended.note);
+    return !isBeingDeleted(one.id) && (isBeside || (isWrong && now.includes(one.id)));
+  });
 }
 
 /**
