@@ -23,22 +23,8 @@ export function includedMaterial(
   const [first] = bills;
   if (!first) return [];
   const inPricedRooms = usedInRooms(db, objectId, bills.flatMap(linesOf));
-  // Nothing tells where material without a record of work went, but that all of the same was left out before.
-  const orUnrecorded: Choice = some => {
-    const inRooms = inPricedRooms(some);
-    return some.filter(use => !use.output_id || inRooms.includes(use));
-  };
-  const choices = [
-    {inRooms: orUnrecorded, part: 1},
-    {inRooms: inPricedRooms, part: 0.5},
-  ];
-  const ofRooms = inPricedRooms(used);
-  for (const choice of choices) {
-    const leftOut = lastLeftOut(db, objectId, first.from, choice);
-    if (leftOut.size === 0) continue;
-    return choice.inRooms(used).filter(use => leftOut.has(use.source_id) || ofRooms.includes(use));
-  }
-  return [];
+  const found = inPricedRooms(used);
+  return found.length > 0 && wasLeftOut(db, objectId, first.from, inPricedRooms) ? found : [];
 }
 
 /** The earliest first. What a draft of other days asks for a room isn't settled yet. */
@@ -76,15 +62,10 @@ function usedInRooms(
 }
 
 /**
- * The material that the last report since the first price could charge for such rooms, if it has none of it. A flat that
- * has all its prices may leave nothing else to bill, and so that report may never have been sent, or be deleted.
+ * Whether the last report since the first price that could charge such material has none of it. A flat that has all its
+ * prices may leave nothing else to bill, and so that report may never have been sent, or be deleted.
  */
-function lastLeftOut(
-  db: Database,
-  objectId: string,
-  since: string,
-  {inRooms, part}: {inRooms: Choice; part: number},
-): Set<string | null> {
+function wasLeftOut(db: Database, objectId: string, since: string, inRooms: Choice): boolean {
   const {report_id, kind, is_stock, source_id, qty_fact, qty_billed} = reportLines;
   const lines = db
     .select({
@@ -112,9 +93,8 @@ function lastLeftOut(
     const decided = own.filter(line => qtyIn.get(line.source_id!));
     // A record may have been corrected since.
     if (decided.length > 0) {
-      const isOut = decided.every(({source_id: id, out}) => out >= part * qtyIn.get(id!)!);
-      return new Set(isOut ? decided.map(line => line.source_id) : []);
+      return decided.every(({source_id: id, out}) => out * 2 >= qtyIn.get(id!)!);
     }
   }
-  return new Set();
+  return false;
 }

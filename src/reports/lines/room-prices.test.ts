@@ -142,13 +142,11 @@ test('the material of a room with a price can be taken out where nothing else wa
   expect([lines, without!.lines].map(all => reportTotals(all).billed)).toEqual([1_500_00, 0]);
 });
 
-test.each<[string, isWhole: boolean, isCharged: boolean, withoutWork?: number]>([
+test.each<[string, isWhole: boolean, isCharged: boolean]>([
   ['left out of the last bill', false, false],
-  ['left out with what no work has used', false, false, 0],
   ['charged by the last bill', false, true],
   ['left out of a bill of nothing, which was deleted', true, false],
-])('the material of a room with a price goes on as it was: %s', (...words) => {
-  const [, isWhole, isCharged, withoutWork = 1] = words;
+])('the material of a room with a price goes on as it was: %s', (_, isWhole, isCharged) => {
   const books = openReportBooks('2026-04-16T09:00:00.000Z');
   const {db, deps, site, priced, work, material, buy} = books;
   const paint = material({name: 'Краска', unit: 'л'});
@@ -171,7 +169,7 @@ test.each<[string, isWhole: boolean, isCharged: boolean, withoutWork?: number]>(
 
   paintRooms(SECOND.from, 4);
   const lines = startLines(db, site, SECOND);
-  const ofOthers = isWhole ? 0 : 4 + withoutWork;
+  const ofOthers = isWhole ? 0 : 5;
   expect(litresIn(lines)).toEqual([5 + (isWhole ? 0 : 4)]);
   const typed = lines.map(line =>
     line.kind === 'material' && !isCharged ? markAdjusted({...line, qty_billed: ofOthers}) : line,
@@ -181,7 +179,7 @@ test.each<[string, isWhole: boolean, isCharged: boolean, withoutWork?: number]>(
 
   deps.at('2026-04-17T09:00:00.000Z');
   paintRooms(THIRD.from, 6);
-  const billed = isCharged ? 13 : isWhole ? 0 : 6 + withoutWork;
+  const billed = isCharged ? 13 : isWhole ? 0 : 7;
   const next = startLines(db, site, THIRD);
   expect(litresIn(next)).toEqual([billed]);
   const notes = inRoomPrices(next, billsOfRooms(db, site)).join();
@@ -193,7 +191,7 @@ test.each<[string, isWhole: boolean, isCharged: boolean, withoutWork?: number]>(
   const draft = make(THIRD, next, false);
   deps.at('2026-04-18T09:00:00.000Z');
   paintRooms(THIRD.to, 2);
-  const more = isCharged ? 5 : isWhole ? 0 : 2 + withoutWork;
+  const more = isCharged ? 5 : isWhole ? 0 : 3;
   expect(litresIn(linesAnew(db, liveReport(db, draft)))).toEqual([billed + more]);
   // But for what he switches on at that moment.
   const change = (stored: ReportLine[]) =>
@@ -207,7 +205,6 @@ test.each([
   ['before', 'an own line', true, 0],
   ['after', 'work', false, 0],
   ['before', 'work', true, 0],
-  ['after', 'work beside another room', false, 3_000_00],
   ['before', 'an own line beside another room', true, 3_000_00],
 ])(
   'material without a record goes out with that of the room, written off %s it, at a price that is %s',

@@ -160,8 +160,11 @@ export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used:
 export function materialInPrices<Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) {
   const {lines, charged = []} = bill;
   const works = lines.filter(line => line.kind === 'work' && !isRoomPrice(line));
+  const isPriced = (line: ReportLine) =>
+    line.qty_billed === 0 && chargesOfRoom([...lines, ...charged], line).length > 0;
   // What was written off without a record of work may have gone there.
-  const hasPrice = [...lines, ...charged].some(line => isRoomPrice(line) || isBilledPrice(line));
+  const hasPrice =
+    works.some(isPriced) || lines.some(line => isRoomPrice(line) || isBilledPrice(line));
   const known = hasPrice ? used.map(use => ({...use, works: use.works ?? []})) : used;
   return withMaterialOf(
     billedWork(works),
