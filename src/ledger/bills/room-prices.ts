@@ -1,4 +1,4 @@
-import {and, between, eq, isNotNull, isNull, like, or, sql} from 'drizzle-orm';
+import {and, between, eq, exists, gt, isNotNull, isNull, like, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
@@ -8,12 +8,14 @@ import type {Money, Period, ReportLine} from '#/domain';
 import {
   chargesOfRoom,
   customerZone,
+  daysOutside,
   factLines,
   groupBy,
   isDelivery,
   isRoomPrice,
   isWithin,
   listedRoom,
+  NO_ZONE,
   roomNamed,
   roomsOf,
   WHOLE,
@@ -31,24 +33,34 @@ export function withOwnPrices<Bill extends {id: string}>(
   db: Database,
   bills: readonly Bill[],
 ): Bill[] {
-  const {id, report_id: bill, kind, name, zone, qty_billed, price_billed, deleted_at} = reportLines;
+  const {id, report_id: bill, kind, name, zone, deleted_at} = reportLines;
+  const {qty_fact, price_fact, qty_billed, price_billed, price_overridden} = reportLines;
   const ids = bills.map(bill => bill.id);
   const isPrice = or(eq(kind, 'extra'), and(eq(kind, 'work'), like(name, `%${WHOLE}%`)));
   const isCharge = and(isPrice, sql`${qty_billed} * ${price_billed} > 0`);
   const charges = db
-    .select({id, bill, name, zone, object: reports.object_id})
+    .select({
+      ...{id, bill, kind, name, zone, object: reports.object_id},
+      ...{qty_fact, price_fact, qty_billed, price_billed, price_overridden},
+    })
     .from(reportLines)
     .innerJoin(reports, eq(reports.id, bill))
     .where(and(isOneOf(bill, ids), isCharge, isNull(deleted_at)))
     .all()
     .filter(line => !isDelivery(line.name));
-  const roomless = charges.filter(line => !line.zone);
-  const rooms = roomsEver(db, [...new Set(roomless.map(({object}) => object))]);
+  // Its room may have been corrected since.
+  const unclear = charges.filter(line => !isRoomPrice(line));
+  const rooms = roomsEver(db, [...new Set(unclear.map(({object}) => object))]);
   const isOfRoom = (line: (typeof charges)[number]) =>
-    line.zone !== null ||
+    line.zone === NO_ZONE ||
+    isRoomPrice(line) ||
     rooms
       .get(line.object)
-      ?.some(({room}) => tellsRoom(line.id, line.bill, room) || roomNamed(line.name, [room]));
+      ?.some(
+        ({room}) =>
+          roomNamed(line.name, [room]) ||
+          (tellsRoom(line.id, line.bill, room) && isRoomPrice({...line, zone: room})),
+      );
   const own = new Set(charges.filter(isOfRoom).map(line => line.bill));
   return bills.filter(bill => own.has(bill.id));
 }
@@ -86,32 +98,44 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => {
 function recordedPrices(
   db: Database,
   objectIds: readonly string[] | undefined,
-  isBilled: (day: DayOfObject) => boolean,
+  ofObject: ReadonlyMap<string, readonly CountedReport[]>,
 ) {
-  const {object_id: object, work_date: date, note, deleted_at} = outputs;
-  const rows = db
-    .select({
-      ...{object, date, note, name: workTypes.name, unit: workTypes.unit},
-      ...{qty: outputItems.qty, price: outputItems.price},
-    })
+  const {object_id: object, note, work_date, deleted_at} = outputs;
+  const isCalledSo = like(workTypes.name, `%${WHOLE}%`);
+  const done = db
+    .select({id: outputItems.id})
+    .from(outputItems)
+    .where(eq(outputItems.object_work_id, objectWorks.id));
+  const days = db
+    .selectDistinct({id: objectWorks.object_id})
     .from(workTypes)
-    // Few works are called so, and a plain join would begin with the records of all years.
-    .crossJoin(objectWorks)
-    .crossJoin(outputItems)
+    .innerJoin(objectWorks, eq(objectWorks.work_type_id, workTypes.id))
+    .where(and(isCalledSo, objectIds && isOneOf(objectWorks.object_id, objectIds), exists(done)))
+    .all()
+    .flatMap(({id}) => daysOutside(ofObject.get(id) ?? []).map(({from, to}) => [id, from, to]));
+  if (days.length === 0) return new Map<string, ReportLine[]>();
+  const part = (i: number) => sql.raw(`json_extract(days.value, '$[${i}]')`);
+  // «Электроточка под ключ» may be in all records of ten years: only what is unlike comes out of the database.
+  const prices = db
+    .selectDistinct({object, note, name: workTypes.name})
+    .from(sql`json_each(${JSON.stringify(days)}) as days`)
     .crossJoin(outputs)
+    .crossJoin(outputItems)
+    .crossJoin(objectWorks)
+    .crossJoin(workTypes)
     .where(
       and(
-        ...[like(workTypes.name, `%${WHOLE}%`), objectIds && isOneOf(object, objectIds)],
-        eq(objectWorks.work_type_id, workTypes.id),
-        ...[eq(outputItems.object_work_id, objectWorks.id), eq(outputs.id, outputItems.output_id)],
+        ...[eq(object, part(0)), between(work_date, part(1), part(2)), isNotNull(note)],
+        ...[eq(outputItems.output_id, outputs.id), eq(objectWorks.id, outputItems.object_work_id)],
+        ...[eq(workTypes.id, objectWorks.work_type_id), isCalledSo, gt(outputItems.amount, 0)],
         ...[isOwnObject(object), isNull(deleted_at), isNull(outputItems.deleted_at)],
       ),
     )
     .all()
-    .filter(row => !isBilled(row));
-  const prices = rows.flatMap(({object, note, ...row}) =>
-    factLines([{...row, zone: customerZone(note)}]).map(line => ({...line, object})),
-  );
+    .flatMap(({object, note, name}) => {
+      const lines = factLines([{name, unit: '', qty: 1, price: 1, zone: customerZone(note)}]);
+      return lines.map(line => ({...line, object}));
+    });
   return groupBy(prices.filter(isRoomPrice), ({object}) => object);
 }
 
@@ -149,7 +173,7 @@ export function workAtRoomPrices(
   const ofObject = groupBy(inForce, ({objectId}) => objectId);
   const billOf = ({object, date}: DayOfObject) =>
     ofObject.get(object)?.find(bill => isWithin(date, bill));
-  const recorded = recordedPrices(db, objectIds, day => billOf(day) !== undefined);
+  const recorded = recordedPrices(db, objectIds, ofObject);
   const {object_id: object, work_date: date, note, deleted_at} = outputs;
   const isWanted = and(
     objectIds && isOneOf(object, objectIds),
