@@ -87,7 +87,7 @@ const TRAITS = {
   crews_continued: [],
   former_crews: [],
   crew_material_names: [],
-  replaced_by_crews: [],
+  decided_for_crews: [],
   team_unsummed: ['phone'],
   books_replaced_at: ['phone', 'lasting'],
   held_files: ['phone', 'lasting'],

@@ -10,9 +10,9 @@ import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import type {AcceptanceDoubt} from '#/team/owner/inbox/acceptance-doubts';
 import {acceptanceDoubts} from '#/team/owner/inbox/acceptance-doubts';
-import {addLying} from '#/team/owner/inbox/add-lying';
 import {isUnpaid} from '#/team/owner/inbox/inbox-row';
-import {noteReplaced, ownRecords} from '#/team/owner/inbox/own-record';
+import {noteDecision} from '#/team/owner/inbox/noted-decisions';
+import {ownRecords} from '#/team/owner/inbox/own-record';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
@@ -123,10 +123,8 @@ export function askToAccept(
       askForRates(req, rates =>
         run(async () => {
           if (consent !== req.consent) await client.team.consent(space, req.id, true);
-          noteReplaced(db, req, replaced, seedDeps);
-          await acceptNow(session, req, choices, rates, records =>
-            addLying(db, req, records, lying, seedDeps),
-          );
+          noteDecision(db, req.id, {replaced, lying}, seedDeps);
+          await acceptNow(session, req, choices, rates);
           settle();
         }),
       );

@@ -9,7 +9,6 @@ import {deviceApplyDeps} from '#/sync/files/attachments';
 import {errorText} from '#/sync/pass/failures';
 import {refreshOwnerInbox, teamExclusive} from '#/team/hosts/team-sync';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
-import type {ApplyContext} from '#/team/owner/apply/application';
 import {noteChoices} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {atPricesOfDay} from '#/team/owner/apply/prices-of-day';
@@ -43,10 +42,9 @@ export async function acceptNow(
   request: OwnerRequest,
   choices: MaterialChoices,
   rates: AcceptedRates,
-  onBooked?: ApplyContext['onBooked'],
 ): Promise<void> {
   const {db, client, space} = session;
-  const context = {...deviceApplyDeps(client.razu, space), onBooked};
+  const context = deviceApplyDeps(client.razu, space);
   noteChoices(db, request, choices, seedDeps);
   await teamExclusive(() =>
     acceptRequest(db, client.team, space, request, context, choices, rates),

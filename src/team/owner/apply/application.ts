@@ -29,8 +29,6 @@ export interface ApplyContext extends Pick<ServiceDeps, 'now' | 'newId'> {
   sha1: Sha1;
   /** Gives the address of an attachment on this phone. */
   saveFile: (fileId: string, mime: string) => Promise<string>;
-  /** Once an accepted request is in the books, whether or not the server can be told so. */
-  onBooked?: (records: readonly RecordRef[]) => void;
 }
 
 /** Enters the request in the books without a word to the server. */

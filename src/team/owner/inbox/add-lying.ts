@@ -6,6 +6,21 @@ import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-ed
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {appliedGen} from '#/team/owner/apply/journal';
 import {standingRecords} from '#/team/owner/apply/standing-records';
+import {decisionOn, noteDecision} from './noted-decisions';
+
+/** What the owner has decided to write off with the request, once it is in the books. */
+export function writeOffLying(
+  db: Database,
+  request: OwnerRequest,
+  records: readonly RecordRef[],
+  deps: ServiceDeps,
+): void {
+  const {replaced, lying = []} = decisionOn(db, request.id);
+  if (lying.length === 0) return;
+  // First: where it fails, the next pass still tells the server of the acceptance.
+  noteDecision(db, request.id, {replaced}, deps);
+  addLying(db, request, records, lying, deps);
+}
 
 /**
  * The owner's own correction of the accepted work: the crew's books have nothing of what lies there. What an earlier

@@ -1,6 +1,5 @@
 import {expect, it} from 'vitest';
 import {noteMeaning} from '#/ledger/crews/material-names';
-import type {RecordRef} from '#/ledger/crews/origins';
 import {createObject} from '#/ledger/objects/objects';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
@@ -8,12 +7,13 @@ import {createMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {openForTeam} from '#/sync/capture/opening';
-import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {MATERIAL_LINE} from '#/team/owner/apply/request-terms';
 import type {OwnerBooks} from '../../../../tests/team/owner-books';
 import {CREW, itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
 import {acceptanceDoubts, leftOutThere} from './acceptance-doubts';
 import {addLying} from './add-lying';
+import {noteDecision} from './noted-decisions';
 import {finishUnaccept} from './unaccept';
 
 /** By the owner's norm ten metres of chasing take 15 m of the cable, of which 100 m lie on the house. */
@@ -72,20 +72,24 @@ it('writes off also what the evening’s receipt brings to the object', async ()
   ]);
 });
 
-it('writes it off though the server can’t be told of the acceptance, and doesn’t ask again', async () => {
+it.each([
+  ['the server can’t be told of the acceptance', 'applied'],
+  ['its answer got lost', 'approve'],
+])('writes it off though %s, and doesn’t ask again', async (_, lost) => {
   const {db, deps, work, context, asked, at, cable, house, hand} = withNorm();
   hand(95, 'own', SPACE);
   const request = work(pending);
   const approved = {...request, status: 'approved'} as const;
   const api = {
     approve: () => Promise.resolve(approved),
-    applied: () => Promise.reject(new Error('Нет сети')),
+    applied: () => Promise.resolve(approved),
+    toApply: () => Promise.resolve([approved]),
   };
+  const offline = {...api, [lost]: () => Promise.reject(new Error('Нет сети'))};
   const {material} = asked(request)[0]!;
-  const onBooked = (records: readonly RecordRef[]) =>
-    addLying(db, request, records, material, deps);
-  const accepted = acceptRequest(db, api, SPACE, request, {...context, onBooked});
-  await expect(accepted).rejects.toThrow('Нет сети');
+  noteDecision(db, request.id, {lying: material}, deps);
+  await expect(acceptRequest(db, offline, SPACE, request, context)).rejects.toThrow('Нет сети');
+  await applyApprovedRequests(db, api, SPACE, context);
   expect([at(cable, house), at(cable, null)]).toEqual([
     [95, 0],
     [490, 0],

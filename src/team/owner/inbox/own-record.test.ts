@@ -10,7 +10,8 @@ import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
 import {acceptanceDoubts} from './acceptance-doubts';
-import {noteReplaced, ownRecords} from './own-record';
+import {noteDecision} from './noted-decisions';
+import {ownRecords} from './own-record';
 import {reverseLocal} from './reversal';
 
 /** The owner has entered ten metres of chasing in the hall himself, with all the cable that lay there. */
@@ -34,7 +35,7 @@ function enteredByOwner(changes: Partial<OutputInput> = {}) {
       applied: () => Promise.resolve(request),
       toApply: () => Promise.resolve([approved]),
     };
-    noteReplaced(db, request, replaced, deps);
+    noteDecision(db, request.id, {replaced}, deps);
     const accepted = acceptRequest(db, api, SPACE, request, books.context);
     if (isAnswered) return accepted;
     await expect(accepted).rejects.toThrow('offline');

@@ -5,7 +5,6 @@ import {separateMoments} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {trash} from '#/db/schema/records';
-import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import {customerZone, summedQty} from '#/domain';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -25,6 +24,7 @@ import {isMeasured} from '#/ledger/output/recorded-work';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {workSent} from '#/team/owner/apply/recorded-before';
+import {decisionOn} from './noted-decisions';
 
 const savedOf = (db: Database, ids: readonly string[]): OutputForEdit[] =>
   ids.flatMap(id => getOutputForEdit(db, id) ?? []);
@@ -47,28 +47,6 @@ export function ownRecords(
     isMeasured(qty, own.get(work) ?? 0),
   );
   return isCovered && !records.some(id => origins.get(id)?.member_id) ? records : [];
-}
-
-const SETTING = 'replaced_by_crews';
-
-/** The owner's own records by request. */
-type Replaced = Readonly<Partial<Record<string, readonly string[]>>>;
-
-const replacedBy = (db: Database) => (getJsonSetting(db, SETTING) ?? {}) as Replaced;
-
-/**
- * Noted before the server is told: its answer may get lost, and a later pass then enters the crew's work. It stays for
- * an undo.
- */
-export function noteReplaced(
-  db: Database,
-  {id}: Pick<OwnerRequest, 'id'>,
-  records: readonly string[],
-  deps: ServiceDeps,
-): void {
-  const {[id]: before, ...others} = replacedBy(db);
-  if (records.length > 0) setJsonSetting(db, SETTING, {...others, [id]: records}, deps);
-  else if (before) setJsonSetting(db, SETTING, others, deps);
 }
 
 /** Leaves in the owner's record its other works, with the material of their norms, and gives what it had besides. */
@@ -101,7 +79,7 @@ export function enterInstead(
   enter: (now: string) => RecordRef[],
   deps: ServiceDeps,
 ): RecordRef[] {
-  const own = savedOf(tx, replacedBy(tx)[request.id] ?? []);
+  const own = savedOf(tx, decisionOn(tx, request.id).replaced ?? []);
   const next = separateMoments(deps);
   const sent = volumesSent(tx, request);
   const isSent = (line: WorkVolume) => sent.has(line.object_work_id);
@@ -146,7 +124,7 @@ export function bringOwnBack(tx: Database, requestId: string, deps: ServiceDeps)
   // At the moment in which the crew's record went, it would pass for a version of that.
   next();
   const inTrash = and(
-    isOneOf(trash.record_id, replacedBy(tx)[requestId] ?? []),
+    isOneOf(trash.record_id, decisionOn(tx, requestId).replaced ?? []),
     isNull(trash.deleted_at),
   );
   for (const {id} of tx.select({id: trash.id}).from(trash).where(inTrash).all()) {

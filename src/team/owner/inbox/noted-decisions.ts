@@ -1,0 +1,36 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
+import type {DraftWriteoff} from '#/ledger/output/norm-material';
+
+// Noted before the server is told of the acceptance: its answer or a photo may get lost, and a later pass then enters
+// the crew's work.
+
+/** What the owner has decided for his own books as he accepted a crew's work. */
+interface Decision {
+  /** His own records of that work. It stays for an undo. */
+  replaced?: readonly string[];
+  /** What lies there and is to be written off with it. */
+  lying?: readonly DraftWriteoff[];
+}
+
+const SETTING = 'decided_for_crews';
+
+/** By request. */
+type Decisions = Readonly<Partial<Record<string, Decision>>>;
+
+const noted = (db: Database) => (getJsonSetting(db, SETTING) ?? {}) as Decisions;
+
+export const decisionOn = (db: Database, requestId: string): Decision => noted(db)[requestId] ?? {};
+
+export function noteDecision(
+  db: Database,
+  requestId: string,
+  {replaced = [], lying = []}: Decision,
+  deps: ServiceDeps,
+): void {
+  const {[requestId]: before, ...others} = noted(db);
+  if (replaced.length + lying.length > 0) {
+    setJsonSetting(db, SETTING, {...others, [requestId]: {replaced, lying}}, deps);
+  } else if (before) setJsonSetting(db, SETTING, others, deps);
+}
