@@ -4,6 +4,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {livePurchases, openBooks} from '../../tests/books/books';
 import {receiptItem, RECEIPT} from '../../tests/server/receipts';
 import {boughtPack, packAsBefore} from './bought-pack';
+import {withWriteoff} from './voice/followed-writeoffs';
 
 test('a sack holds what was counted for it at the latest receipt', () => {
   const {db, deps, material} = openBooks();
@@ -48,7 +49,13 @@ test('a pack is such as was bought for the object, if any was', () => {
     const input = {doc_date: '2026-03-10', object_id, items: bought, llm_raw};
     createManualPurchase(db, {...input, source: 'receipt_llm'}, deps);
   }
-  expect([flat, object()].map(id => boughtPack(db, grout, id))).toEqual([2, 5]);
+  const objects = [flat, object()];
+  expect(objects.map(id => boughtPack(db, grout, id))).toEqual([2, 5]);
+  // Also where it is chosen for what he has told.
+  const told = {key: 0, include: true, said: 'затирка', unit: 'пачка', qty: '3', reason: ''};
+  const line = {...told, material_id: null};
+  const used = objects.map(id => withWriteoff(db, [line], 0, {material_id: grout}, id)[0]!.qty);
+  expect(used).toEqual(['6', '15']);
 });
 
 test('sacks of which nobody has named the sum tell by their card', () => {

@@ -260,10 +260,12 @@ export function withWriteoff(
   lines: readonly VoiceWriteoffLine[],
   key: number,
   changed: Partial<VoiceWriteoffLine>,
+  objectId?: string,
 ): VoiceWriteoffLine[] {
   const typed = changed.qty !== undefined && {isTyped: true, qtyFor: undefined, told: undefined};
   const line = lines.find(one => one.key === key);
-  const counted = line && changed.material_id && countedAnew(db, line, changed.material_id);
+  const counted =
+    line && changed.material_id && countedAnew(db, line, changed.material_id, objectId);
   const isDoubled = (line: VoiceWriteoffLine) =>
     line.normOf && line.key !== key && line.material_id === changed.material_id;
   return changedLine(lines, key, {...changed, ...typed, ...counted}).filter(
@@ -272,14 +274,14 @@ export function withWriteoff(
 }
 
 /** His two sacks are as many kilos as sacks of the chosen material hold. */
-function countedAnew(db: Database, line: VoiceWriteoffLine, materialId: string) {
+function countedAnew(db: Database, line: VoiceWriteoffLine, materialId: string, objectId?: string) {
   const card = isByNorm(line) ? undefined : findRow(db, materials, materialId);
   const told = line.told ?? {...line, qty: qtyOf(line)};
   return (
     card &&
     countedUse(
       told,
-      countedOn(card, told, () => boughtPack(db, card.id)),
+      countedOn(card, told, () => boughtPack(db, card.id, objectId)),
     )
   );
 }

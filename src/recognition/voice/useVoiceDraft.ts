@@ -45,11 +45,12 @@ export function useVoiceDraft({job, object, start, hasDraft}: Dictation) {
         change(withWorks(db, latest.current, items, object.id));
       },
       changeWriteoff: (key: number, changed: Partial<VoiceWriteoffLine>) =>
-        change({writeoffs: withWriteoff(db, latest.current.writeoffs, key, changed)}),
+        change({writeoffs: withWriteoff(db, latest.current.writeoffs, key, changed, object.id)}),
       takeMaterial: (material_id: string, asking: number | null) => {
         const {writeoffs} = latest.current;
         const line = lineTaking(included(writeoffs), asking);
-        if (line) change({writeoffs: withWriteoff(db, writeoffs, line.key, {material_id})});
+        if (line)
+          change({writeoffs: withWriteoff(db, writeoffs, line.key, {material_id}, object.id)});
       },
       changeBuy: (key: number, changed: Partial<VoiceBuyDraft>) =>
         change({buys: changedLine(latest.current.buys, key, changed)}),
