@@ -101,6 +101,7 @@ const FORMS: Record<string, Form> = {
   'a new material': {address: () => '/material/new', field: 'Название *', save: 'Добавить'},
   'a material': {
     address: () => `/material/${books.material}`,
+    typed: 'Третье',
     field: 'Название *',
     save: 'Сохранить',
   },
