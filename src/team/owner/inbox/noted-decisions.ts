@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
+import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 
 // Noted before the server is told of the acceptance: its answer or a photo may get lost, and a later pass then enters
 // the crew's work.
@@ -10,8 +11,17 @@ import type {DraftWriteoff} from '#/ledger/output/norm-material';
 interface Decision {
   /** His own records of that work. It stays for an undo. */
   replaced?: readonly string[];
+  /** What was taken out of a record that has other works, too. */
+  parts?: readonly ReplacedPart[];
   /** What lies there and is to be written off with it. */
   lying?: readonly DraftWriteoff[];
+}
+
+export interface ReplacedPart {
+  /** What is left of the record. */
+  of: string;
+  items: readonly OutputLine[];
+  writeoffs: readonly OutputMaterial[];
 }
 
 const SETTING = 'decided_for_crews';
@@ -26,11 +36,11 @@ export const decisionOn = (db: Database, requestId: string): Decision => noted(d
 export function noteDecision(
   db: Database,
   requestId: string,
-  {replaced = [], lying = []}: Decision,
+  {replaced = [], parts = [], lying = []}: Decision,
   deps: ServiceDeps,
 ): void {
   const {[requestId]: before, ...others} = noted(db);
   if (replaced.length + lying.length > 0) {
-    setJsonSetting(db, SETTING, {...others, [requestId]: {replaced, lying}}, deps);
+    setJsonSetting(db, SETTING, {...others, [requestId]: {replaced, parts, lying}}, deps);
   } else if (before) setJsonSetting(db, SETTING, others, deps);
 }

@@ -109,7 +109,7 @@ function withSockets() {
 }
 
 it('leaves in the owner’s record what the crew hasn’t sent', async () => {
-  const {db, work, both, pipe, cable, replaceable, accept, figures} = withSockets();
+  const {db, deps, work, both, pipe, cable, replaceable, accept, figures} = withSockets();
   const before = figures();
   const request = work(pending);
   expect(replaceable(request)).toEqual([both]);
@@ -122,6 +122,9 @@ it('leaves in the owner’s record what the crew hasn’t sent', async () => {
   expect(records).toContainEqual(['Зал', 4000_00, [[pipe, 20]], 1]);
   expect(records).toContainEqual(['Бригада «Электрики»: Зал', 950_00, [[cable, 100]], 0]);
   expect(figures()).toEqual({...before, labor: 540_00});
+  await reverseLocal(db, request.id, 0, deps);
+  expect(listOutputs(db)).toMatchObject([{note: 'Зал', total: 4950_00}]);
+  expect(figures()).toEqual(before);
 });
 
 it('replaces no record that has more of the work than the crew’s, nor one of a crew', async () => {

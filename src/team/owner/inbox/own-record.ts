@@ -22,9 +22,10 @@ import {qtyByMaterial} from '#/ledger/output/outputs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {isMeasured} from '#/ledger/output/recorded-work';
 import {restoreFromTrash} from '#/ledger/trash/restore';
+import {recordNow} from '#/ledger/trash/versions';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {workSent} from '#/team/owner/apply/recorded-before';
-import {decisionOn} from './noted-decisions';
+import {decisionOn, noteDecision} from './noted-decisions';
 
 const savedOf = (db: Database, ids: readonly string[]): OutputForEdit[] =>
   ids.flatMap(id => getOutputForEdit(db, id) ?? []);
@@ -61,12 +62,14 @@ function takeOut(
   const items = own.items.filter(line => !isSent(line));
   if (items.length === 0) {
     deleteOutputTx(tx, output.id, deps);
-    return {used, photos};
+    return {used, photos, part: null};
   }
   const norms = normMaterials(tx, items);
   const writeoffs = used.filter(line => norms.has(line.material_id));
-  updateOutput(tx, output.id, {...asSaved(own), items, writeoffs}, deps);
-  return {used: used.filter(line => !writeoffs.includes(line)), photos: []};
+  const of = updateOutput(tx, output.id, {...asSaved(own), items, writeoffs}, deps);
+  const taken = used.filter(line => !writeoffs.includes(line));
+  const part = {of, items: asSaved(own).items.filter(isSent), writeoffs: taken};
+  return {used: taken, photos: [], part};
 }
 
 /**
@@ -79,11 +82,14 @@ export function enterInstead(
   enter: (now: string) => RecordRef[],
   deps: ServiceDeps,
 ): RecordRef[] {
-  const own = savedOf(tx, decisionOn(tx, request.id).replaced ?? []);
+  const decision = decisionOn(tx, request.id);
+  const own = savedOf(tx, decision.replaced ?? []);
   const next = separateMoments(deps);
   const sent = volumesSent(tx, request);
   const isSent = (line: WorkVolume) => sent.has(line.object_work_id);
   const taken = own.map(record => takeOut(tx, record, isSent, next()));
+  const parts = taken.flatMap(({part}) => part ?? []);
+  if (parts.length > 0) noteDecision(tx, request.id, {...decision, parts}, deps);
   const made = enter(next().now());
   const [accepted] = savedOf(
     tx,
@@ -123,10 +129,20 @@ export function bringOwnBack(tx: Database, requestId: string, deps: ServiceDeps)
   const next = separateMoments(deps);
   // At the moment in which the crew's record went, it would pass for a version of that.
   next();
-  const inTrash = and(
-    isOneOf(trash.record_id, decisionOn(tx, requestId).replaced ?? []),
-    isNull(trash.deleted_at),
-  );
+  const {replaced = [], parts = []} = decisionOn(tx, requestId);
+  // Accepted anew, the crew's record comes with another one.
+  noteDecision(tx, requestId, {}, deps);
+  for (const {of, items, writeoffs} of parts) {
+    const left = getOutputForEdit(tx, recordNow(tx, 'output', of));
+    if (!left) continue;
+    const saved = asSaved(left);
+    const whole = {
+      items: [...saved.items, ...items],
+      writeoffs: [...saved.writeoffs, ...writeoffs],
+    };
+    updateOutput(tx, left.output.id, {...saved, ...whole}, next());
+  }
+  const inTrash = and(isOneOf(trash.record_id, replaced), isNull(trash.deleted_at));
   for (const {id} of tx.select({id: trash.id}).from(trash).where(inTrash).all()) {
     try {
       restoreFromTrash(tx, id, next());
