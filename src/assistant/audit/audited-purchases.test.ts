@@ -91,13 +91,15 @@ test.each([
 });
 
 test.each([
-  ['м', 8900_00, 1],
-  ['м', 89_00, 0],
-  ['м²', 1900_00, 0],
+  ['м', 8900_00, 1, 1],
+  ['м', 8900_00, 1, 200],
+  ['м', 1980_00, 0, 16],
+  ['м', 89_00, 0, 200],
+  ['м²', 1900_00, 0, 1],
 ])(
-  'the first purchase of something at so much a %s (%d) brings %d question',
-  (unit, price, asked) => {
-    const items = [{material_id: 'new', qty: 200, price}];
+  'the first purchase of something at so much a %s (%d) brings %d question, of %d',
+  (unit, price, asked, qty) => {
+    const items = [{material_id: 'new', qty, price}];
     const doubts = slipDoubts(items, [{id: 'new', name: 'Кабель 3×2,5', unit}], null, new Map());
     expect(doubts).toHaveLength(asked);
   },

@@ -192,8 +192,10 @@ export function freeDoubts(
   return [`${named} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
 }
 
-/** Hardly any cable or pipe costs as much. */
+/** Hardly any cable or pipe costs as much, nor does anybody buy so few metres of it, or a whole coil. */
 const DEAR_METRE = 1000_00;
+const FEW_COILS = 5;
+const COIL = 50;
 
 interface SlipDoubt {
   text: string;
@@ -216,7 +218,7 @@ export function slipDoubts(
   paid: ReadonlyMap<string, readonly Money[]>,
 ): SlipDoubt[] {
   return asPrinted(newlyPriced(items, edited)).flatMap(line => {
-    const {price, material_id: own, written_unit, new_material} = line;
+    const {qty, price, material_id: own, written_unit, new_material} = line;
     const listed = materials.find(({id}) => id === own);
     const card = new_material ?? listed;
     // What still counts in sacks is asked about for that.
@@ -239,7 +241,8 @@ export function slipDoubts(
       };
     }
     if (before.length > 0) return [];
-    if (countsAs('м', card.unit) && price >= DEAR_METRE) return {text: `${asked}.`};
+    const isOfCoils = countsAs('м', card.unit) && (qty <= FEW_COILS || qty >= COIL);
+    if (isOfCoils && price >= DEAR_METRE) return {text: `${asked}.`};
     const doubt = countedPacks(line, card, edited ? 0 : -(listed?.stock_qty ?? 0));
     return doubt ? {text: asked + doubt} : [];
   });
