@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
 import {formatQty, parseQty} from '#/domain';
-import {onOtherObject} from '#/ledger/stock/elsewhere';
+import {moveFromOther, onOtherObject} from '#/ledger/stock/elsewhere';
 import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
 import type {CrewRow} from '#/team/crews/crew-rows';
@@ -17,7 +17,7 @@ import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
-import {moveFromOther} from '#/widgets/materials/StockTiles';
+import {moveRoute} from '#/widgets/materials/StockTiles';
 import type {CrewMaterial} from './useCrewMaterial';
 
 const SOURCES = [
@@ -64,7 +64,8 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
   const [onOther] = useDbQuery(() => {
     if (!material || !object || part !== 'own') return null;
     const lacking = lackingToGive(w.db, material, object, needed);
-    const move = lacking === null ? null : moveFromOther(w.db, object, material, lacking);
+    const asked = {materialId: material, to: object, lacking: lacking ?? 0};
+    const move = lacking === null ? null : moveFromOther(w.db, asked);
     return move && {move, text: onOtherObject(w.db, object, getMaterialOrThrow(w.db, material))};
   }, [w.db, material, object, part, needed]);
 
@@ -112,7 +113,7 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
             onPress={() => {
               setFrom(null);
               setFetched(material);
-              router.push({pathname: '/move/new', params: onOther.move});
+              router.push(moveRoute(onOther.move));
             }}
           />
         </>

@@ -151,15 +151,25 @@ export interface MendingMove {
   qty: Quantity;
 }
 
-/** The move that `lyingFor` speaks of; null where a crew has to give back the material first. */
-export function moveToMend(
+type LackingThere = Pick<MendingMove, 'materialId' | 'to'> & {lacking: Quantity};
+
+/** The move that fetches it from another object; null where none has any that no crew holds. */
+export function moveFromOther(
   db: Database,
-  {to, materialId, lacking}: {to: string; materialId: string; lacking: Quantity},
+  {materialId, to, lacking}: LackingThere,
 ): MendingMove | null {
-  const stored = freeOwn(db, materialId, null);
-  const there = stored > 0 ? {object: '', free: stored} : onOtherObjects(db, to, materialId)[0];
+  const [there] = onOtherObjects(db, to, materialId);
   if (!there || there.free <= 0) return null;
   return {materialId, from: there.object, to, qty: roundQty(Math.min(lacking, there.free))};
+}
+
+/** The move that `lyingFor` speaks of. */
+export function moveToMend(db: Database, lacking: LackingThere): MendingMove | null {
+  const {materialId, to} = lacking;
+  const stored = freeOwn(db, materialId, null);
+  return stored > 0
+    ? {materialId, from: '', to, qty: roundQty(Math.min(lacking.lacking, stored))}
+    : moveFromOther(db, lacking);
 }
 
 /**

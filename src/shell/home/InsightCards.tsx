@@ -15,8 +15,8 @@ import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
-import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {moveRoute} from '#/widgets/materials/StockTiles';
 
 function routeOf({action}: InsightCard): Href {
   switch (action.route) {
@@ -37,10 +37,8 @@ function routeOf({action}: InsightCard): Href {
         pathname: '/report/[objectId]/[id]',
         params: {objectId: action.objectId, id: action.reportId},
       };
-    case 'move': {
-      const {qty, ...move} = action.move;
-      return {pathname: '/move/new', params: {...move, qty: qtyToInput(qty)}};
-    }
+    case 'move':
+      return moveRoute(action.move);
     case 'crew_material':
       return {pathname: '/crew/[id]/material', params: {id: action.crewId}};
     case 'crew_reports':

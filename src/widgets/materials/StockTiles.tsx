@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import type {Database} from '#/db/database';
-import type {Quantity} from '#/domain';
-import {onOtherObjects} from '#/ledger/stock/elsewhere';
+import type {MendingMove} from '#/ledger/stock/elsewhere';
+import {moveFromOther} from '#/ledger/stock/elsewhere';
 import {lackingOn} from '#/ledger/stock/overdrawn';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -30,11 +30,10 @@ export function StockTiles({objectId, lines, onNewMaterial}: StockTilesProps) {
         {
           icon: 'arrow-left-right',
           label: 'Переместить сюда',
-          onPress: () =>
-            router.push({
-              pathname: '/move/new',
-              params: {to: objectId, ...lyingElsewhere(db, objectId, lines)},
-            }),
+          onPress: () => {
+            const move = lyingElsewhere(db, objectId, lines);
+            router.push(move ? moveRoute(move) : {pathname: '/move/new', params: {to: objectId}});
+          },
         },
         {
           icon: 'plus',
@@ -50,14 +49,14 @@ export function StockTiles({objectId, lines, onNewMaterial}: StockTilesProps) {
 function lyingElsewhere(db: Database, objectId: string, lines: readonly WriteoffLine[]) {
   return lines.flatMap(line => {
     const lacking = lackingOn(db, objectId, line);
-    return (lacking > 0 && moveFromOther(db, objectId, line.material_id, lacking)) || [];
+    const asked = {materialId: line.material_id, to: objectId, lacking};
+    return (lacking > 0 && moveFromOther(db, asked)) || [];
   })[0];
 }
 
-/** How the form of a move begins that fetches the material; null where no other object has any. */
-export function moveFromOther(db: Database, to: string, materialId: string, lacking: Quantity) {
-  const [there] = onOtherObjects(db, to, materialId);
-  if (!there || there.free <= 0) return null;
-  const qty = lacking > 0 ? qtyToInput(Math.min(lacking, there.free)) : '';
-  return {to, materialId, from: there.object, qty};
-}
+/** The form of a move begins with it. */
+export const moveRoute = ({qty, ...move}: MendingMove) =>
+  ({
+    pathname: '/move/new',
+    params: {...move, qty: qty > 0 ? qtyToInput(qty) : ''},
+  }) as const;
