@@ -175,6 +175,14 @@ interface UnbilledDay {
   work: Money;
 }
 
+/** The work of the reports, or of those that share days with this period. */
+function reportedWork(db: Database, inForce: readonly CountedReport[], period?: Period) {
+  const reports = inForce.filter(
+    ({from, to}) => !period || (from <= period.to && period.from <= to),
+  );
+  return groupBy(workOfReports(db, reports, contentsOf(db, reports)), report => report.objectId);
+}
+
 /**
  * The days of that work, on these objects or in this period. Where the lines of a report hold only a part
  * of its days' work, they hold what was recorded first.
@@ -183,6 +191,7 @@ function unbilledDays(
   db: Database,
   inForce: readonly CountedReport[],
   {objectIds, period}: {objectIds?: readonly string[]; period?: Period},
+  reported = reportedWork(db, inForce, period),
 ): UnbilledDay[] {
   const day = {
     object: outputs.object_id,
@@ -206,13 +215,6 @@ function unbilledDays(
       const atPrices = sumKopecks((priced.get(dayKey(done)) ?? []).map(({work}) => work));
       return done.work > atPrices ? {...done, work: kopecks(done.work - atPrices)} : [];
     });
-  const ofPeriod = inForce.filter(
-    ({from, to}) => !period || (from <= period.to && period.from <= to),
-  );
-  const reported = groupBy(
-    workOfReports(db, ofPeriod, contentsOf(db, ofPeriod)),
-    report => report.objectId,
-  );
   const onOpenDays = days.filter(
     ({object, date}) => !reported.get(object)?.some(report => isWithin(date, report)),
   );
@@ -282,18 +284,20 @@ export function unbilledParts(
   const ofObject = groupBy(inForce, report => report.objectId);
   const reportOf = ({object, date}: UnbilledDay) =>
     ofObject.get(object)?.find(report => isWithin(date, report)) ?? null;
-  const days = groupBy(unbilledDays(db, inForce, {objectIds}), day => day.object);
+  const reported = reportedWork(db, inForce);
+  const days = groupBy(unbilledDays(db, inForce, {objectIds}, reported), day => day.object);
   const partsOf = (own: readonly UnbilledDay[]) =>
     Array.from(groupBy(own, reportOf), ([report, part]) => ({
       report,
       since: part.map(day => day.date).sort()[0]!,
       work: sumKopecks(part.map(day => day.work)),
     }));
-  const now = workByObject(db, inForce, objectIds);
+  const stillCharged = (id: string) =>
+    sumKopecks((reported.get(id) ?? []).map(report => report.unrecorded));
   return new Map(
-    Array.from(days, ([id, own]) => {
-      const settled = paidAhead(id) + now.get(id)!.unrecorded;
-      return [id, partsOf(unpaidDays(own, settled))];
-    }),
+    Array.from(days, ([id, own]) => [
+      id,
+      partsOf(unpaidDays(own, paidAhead(id) + stillCharged(id))),
+    ]),
   );
 }

@@ -85,13 +85,11 @@ export function besidePrices<Line extends ReportLine>(
     (line.kind === 'work' &&
       (/^комната$/i.test(line.name) || roomNamed(line.name, rooms) !== undefined));
   const ordinary = works.filter(line => !isPrice(line));
-  const noteOn = (lead: string, beside: Line[]) =>
-    beside.length > 0
-      ? {
-          text: `${lead} на ${formatRub(reportTotals(beside).billed)}. Если они входят в эту цену, уберите их.`,
-          works: beside,
-        }
-      : [];
+  const noteOn = (lead: string, beside: Line[]) => {
+    const sum = formatRub(reportTotals(beside).billed);
+    const text = `${lead} на ${sum}. Если они входят в эту цену, уберите их.`;
+    return beside.length > 0 ? [{text, works: beside}] : [];
+  };
   const prices = bill.filter(line => line.qty_billed > 0 && isPrice(line) && !isRoomPrice(line));
   const notes = prices.flatMap(price => {
     const room = roomOf(price);
@@ -104,7 +102,7 @@ export function besidePrices<Line extends ReportLine>(
       .map(({name}) => `В отчёте за ${formatPeriod(other.bill)} уже стоит «${name}»`),
   );
   if (!before || notes.length > 0) return notes;
-  return [noteOn(`${before}, а здесь выставлены работы`, ordinary)].flat();
+  return noteOn(`${before}, а здесь выставлены работы`, ordinary);
 }
 
 const FLAT = /(?<!\p{L})(?:квартир|дом|дач|офис)/iu;
