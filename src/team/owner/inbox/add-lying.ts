@@ -15,10 +15,10 @@ export function writeOffLying(
   records: readonly RecordRef[],
   deps: ServiceDeps,
 ): void {
-  const {replaced, lying = []} = decisionOn(db, request.id);
+  const {lying = [], ...decision} = decisionOn(db, request.id);
   if (lying.length === 0) return;
   // First: where it fails, the next pass still tells the server of the acceptance.
-  noteDecision(db, request.id, {replaced}, deps);
+  noteDecision(db, request.id, decision, deps);
   addLying(db, request, records, lying, deps);
 }
 
