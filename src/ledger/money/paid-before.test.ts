@@ -181,6 +181,7 @@ it.each<[string, Partial<CashInput>, boolean]>([
   ['its petrol', {amount: 49_720}, true],
   ['its petrol, in round figures', {amount: 50_000}, true],
   ['what a helper got for the day', {amount: 310_000, category: 'other'}, false],
+  ['all that it has, as «Прочее»', {amount: 309_720, category: 'other'}, true],
   ['another sum', {amount: 260_100}, false],
   ['another day', {amount: 310_000, op_date: '2026-03-11'}, false],
   ['all that it has, the evening before', {amount: 309_720, op_date: '2026-03-09'}, true],

@@ -168,9 +168,10 @@ export function spentBefore(
   const isSpent = and(isNear, eq(cashOps.kind, 'out'), isByHand);
   const near = db.select().from(cashOps).where(isSpent).all();
   const spent = near.filter(op => mayBeOfDay(op, doc_date));
-  // «Прочее» is a helper's pay, and no material.
-  const sumsFor = ({category}: CashOp) => (category === 'other' ? amounts : [total, ...amounts]);
-  return spent.find(op => sumsFor(op).some(sum => isToldFor(op.amount, sum))) ?? null;
+  // «Прочее» is also a helper's pay, which is round.
+  const isTotal = ({category, amount}: CashOp) =>
+    category === 'other' ? amount === total : isToldFor(amount, total);
+  return spent.find(op => isTotal(op) || amounts.some(sum => isToldFor(op.amount, sum))) ?? null;
 }
 
 /** What one crew was paid at one time, over however many of its objects and reports it was spread. */
