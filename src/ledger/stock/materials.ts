@@ -8,8 +8,8 @@ import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {prepared} from '#/db/prepared';
-import {materials, materialStock, purchaseItems} from '#/db/schema/ledger';
-import {brigadeMaterials} from '#/db/schema/team';
+import {materials, materialStock, purchaseItems, purchases} from '#/db/schema/ledger';
+import {brigadeMaterials, teamState} from '#/db/schema/team';
 import type {CalledAlso, Money, Quantity, StockBalance} from '#/domain';
 import {DEFAULT_REUSABLE_RESOURCE, namesakeKey, roundQty} from '#/domain';
 import {identifyLines} from '#/ledger/bills/line-sources';
@@ -47,9 +47,14 @@ const MOST_RESOURCE_OBJECTS = 1000;
 /** Of a card, all that no customer has brought, wherever it lies. */
 export const OWN_QTY = sql<number>`round(${materials.stock_qty} - ${materials.customer_qty}, 3)`;
 
-/** Of a card, whether it is time to buy. What a trade only brought onto the list can't run out. */
+/**
+ * Of a card, whether it is time to buy. What a trade only brought onto the list can't run out, nor what may lie in
+ * the warehouse of another device.
+ */
 export const RUNS_LOW = sql<boolean>`(${materials.stock_qty} <= ${materials.low_stock_threshold} and exists (
-  select 1 from ${purchaseItems} bought where bought.material_id = materials.id and bought.deleted_at is null))`;
+  select 1 from ${purchaseItems} line join ${purchases} bought on bought.id = line.purchase_id
+  where line.material_id = materials.id and line.deleted_at is null and (bought.object_id is null
+    or not exists (select 1 from ${teamState} where other_device_until is not null))))`;
 
 export function listMaterials(db: Database): ListedMaterial[] {
   const listed = db

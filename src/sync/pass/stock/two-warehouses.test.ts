@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
+import {lowNotInList} from '#/ledger/buying/buy-list';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
@@ -101,6 +102,22 @@ test('what is used of the other device’s warehouse costs at once what the reco
   }
   // What is owed is worth nothing.
   expect(stockValue(listMaterials(phone.db))).toBe(0);
+});
+
+test('what may lie in the other device’s warehouse doesn’t run low here', async () => {
+  const {phone, desk, site, later, meet} = await openDevices();
+  const card = {name: 'Труба', unit: 'м', is_consumable: false, low_stock_threshold: 10};
+  const pipe = createMaterial(phone.db, card, later(phone));
+  const buy = (device: Device, qty: number, object_id: string | null) => {
+    const items = [{material_id: pipe, qty, price: 80_00}];
+    createManualPurchase(device.db, {doc_date: DAY, object_id, items}, later(device));
+  };
+  buy(phone, 100, null);
+  buy(phone, 2, site);
+  await meet();
+  expect(lowNotInList(desk.db)).toEqual([]);
+  buy(desk, 3, null);
+  expect(lowNotInList(desk.db)).toMatchObject([{id: pipe}]);
 });
 
 type Name = 'phone' | 'desk';
