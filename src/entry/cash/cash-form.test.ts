@@ -29,6 +29,7 @@ it('leaves open what a told expense was for, where it may have gone to a crew', 
   const start = (note: string) => newCash(db, {kind: 'out', amount: '5000', note}, TODAY);
   const category = (note: string) => start(note).start.category;
   expect([category('за мусор'), category('на бензин')]).toEqual(['other', 'fuel']);
+  expect(category('перфоратор купил')).toBe('tools');
   saveBrigadeMap(db, buildBrigadeMap([{id: 'crew', name: 'Ашот', objects: ['house']}]), deps);
   expect([category('рабочим аванс'), category('на бензин')]).toEqual([null, 'fuel']);
   const {start: entry} = start('рабочим аванс');

@@ -44,7 +44,7 @@ export function newCash(
   const isPayment = isIncome && !isBrigadeObject(db, objectId);
   // What was told may have been for a crew: booked as «Прочее», it would leave the debt as it was.
   const told = worksWithCrews(db) ? null : 'other';
-  const expense = note && namedExpense(note) !== 'fuel' ? told : 'fuel';
+  const expense = note ? (namedExpense(note) ?? told) : 'fuel';
   const start: CashEntry = {
     kind: isPayment ? 'in' : 'out',
     category: isPayment ? 'customer_payment' : expense,
