@@ -114,6 +114,8 @@ test('what was ticked off alone has no purchase until one of the same thing is e
   const items = [{material_id: material({name: 'Тазик'}), qty: 1, price: 100_00}];
   createManualPurchase(db, {doc_date: '2026-03-10', items, buy_item_id: wishes[1]!}, deps);
   expect(unentered()).toEqual(['Кабель']);
+  buy(material({name: 'Кабель Rexant SL'}), 1, 540_00);
+  expect(unentered()).toEqual([]);
 });
 
 describe('a purchase', () => {

@@ -14,7 +14,14 @@ import {
   purchases,
 } from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {holdsWords, localDay, searchedWords, sharedName, similarMaterials} from '#/domain';
+import {
+  holdsWords,
+  localDay,
+  nameSimilarity,
+  searchedWords,
+  sharedName,
+  similarMaterials,
+} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
@@ -203,7 +210,9 @@ export function unenteredBuy(db: Database): BuyRow[] {
   const bought = first ? boughtCards(db, gt(purchases.created_at, first)) : [];
   return ticked.filter(item => {
     const since = bought.filter(({at}) => at > item.created_at);
-    return !isWished(item, since);
+    // A shop calls it by its maker, or by what else it can do.
+    const isLike = since.some(card => nameSimilarity(item.name, card.name) > 0);
+    return !isLike && !isWished(item, since);
   });
 }
 
