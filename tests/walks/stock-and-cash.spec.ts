@@ -265,6 +265,29 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
   await answer(page, /Такая операция уже записана/, 'Отмена');
 });
 
+test('an expense that was material becomes its purchase, and is paid once', async ({page}) => {
+  await openBooks(page);
+  await page.goto('/cash/new');
+  await radio(page, 'Прочее').click();
+  await radio(page, 'Дом').click();
+  await page.getByLabel('Сумма, ₽').fill('930');
+  await exactly(page, 'Сохранить').click();
+  await page.goto('/cash');
+  await expectRows(page, 'Ушло 11 130 ₽');
+  await button(page, /^Прочее.*930/).click();
+  await radio(page, 'Материал').click();
+  await exactly(page, 'Приход вручную').click();
+  await radio(page, 'Кабель ВВГ').click();
+  await page.getByLabel(/^Количество/).fill('10');
+  await page.getByLabel(/^Цена за единицу/).fill('93');
+  await exactly(page, 'Провести приход').click();
+  await answer(page, /Такая операция уже записана.*930/s, 'Провести вместо неё');
+  await page.goto('/cash');
+  await expectRows(page, 'Ушло 11 130 ₽');
+  await expect(button(page, /^Материал.*Дом.*930/)).toBeVisible();
+  await expect(button(page, /^Прочее/)).toBeHidden();
+});
+
 test('money back from a shop is counted once, whichever way it was entered first', async ({
   page,
 }) => {

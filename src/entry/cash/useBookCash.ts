@@ -197,7 +197,12 @@ export function askAboutSum(
 }
 
 /** What to do about an operation whose like stands in the books already. */
-export function askAboutPaid(db: Database, like: CashOp, again: DialogButton): void {
+export function askAboutPaid(
+  db: Database,
+  like: CashOp,
+  again: DialogButton,
+  ...instead: DialogButton[]
+): void {
   const {category, object_id, op_date, amount, note, created_at} = like;
   const place = object_id ? [`«${placeName(objectNames(db), object_id)}»`] : [];
   const paid = [cashCategoryLabel(category), ...place, `от ${formatDate(op_date)}`];
@@ -205,6 +210,7 @@ export function askAboutPaid(db: Database, like: CashOp, again: DialogButton): v
     `Такая операция уже записана ${dayInWords(localDay(created_at))}`,
     [...paid, formatRub(amount), note].filter(Boolean).join(' · '),
     [
+      ...instead,
       {text: 'Открыть операцию', onPress: () => router.push(routeOf(like))},
       {...again, style: 'destructive'},
       {text: 'Отмена', style: 'cancel'},

@@ -11,6 +11,7 @@ import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import {deleteCashOp} from '#/ledger/money/cash';
 import {spentBefore} from '#/ledger/money/paid-before';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -122,7 +123,21 @@ export function useBookOnce(jobId?: string): Booking {
       if (before) return ask(before, input, book);
       const spent = spentBefore(db, input);
       if (!spent) return goOn(input, book);
-      askAboutPaid(db, spent, {text: 'Провести ещё раз', onPress: () => goOn(input, book)});
+      const takePlace: Booking = (_, bookIt) => {
+        bookIt();
+        // Only once the purchase stands.
+        if (closing.isBegun()) attempt(() => deleteCashOp(db, spent.id, seedDeps));
+      };
+      const proceed = (write?: Booking) => () => {
+        answered.current = write ? {write} : null;
+        goOn(input, book);
+      };
+      askAboutPaid(
+        db,
+        spent,
+        {text: 'Провести ещё раз', onPress: proceed()},
+        {text: 'Провести вместо неё', onPress: proceed(takePlace)},
+      );
     });
   return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
 }
