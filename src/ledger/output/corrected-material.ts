@@ -60,8 +60,8 @@ export function staleQtyText(
   before: NormedWork,
   now: NormedWork,
 ): string | null {
-  // What was entered before any work was entered for work to come.
-  if (is_reusable || before.volumes.size === 0) return null;
+  // What was entered before any work was entered for work to come, and what is left of all work stands for itself.
+  if (is_reusable || before.volumes.size === 0 || now.volumes.size === 0) return null;
   const [old, norm] = [before, now].map(({norms}) => {
     const asked = norms.get(normOf ?? '');
     return asked && (qtyOn({name, unit}, {qty: asked.qty, unit: asked.material.unit}) ?? undefined);
