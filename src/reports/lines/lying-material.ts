@@ -114,12 +114,24 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
   const advice =
     names.length > 0
       ? `${toCrews} Остальное спишите, если оно израсходовано.`
-      : 'Если он израсходован и ещё не списан, спишите его.';
+      : isUsedByOther(db, objectId, lying)
+        ? 'Возможно, его уже списало другое ваше устройство: сначала откройте приложение там и подождите обмена.'
+        : 'Если он израсходован и ещё не списан, спишите его.';
   const params = {lying: objectId, date: dayOfUse(db, objectId, period, bought)};
   return {
     text: text + advice,
     way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
   };
+}
+
+/** What it took out of its own warehouse was perhaps moved here for that, which it hears of later. */
+function isUsedByOther(db: Database, objectId: string, lying: readonly StockLine[]): boolean {
+  const {object_id, material_id, elsewhere, deleted_at} = writeoffs;
+  const {qty, customer_qty, object_own_qty} = writeoffs;
+  const ids = lying.map(line => line.material_id);
+  const isTaken = gt(qty, sql`${customer_qty} + ${object_own_qty}`);
+  const isOthers = and(eq(object_id, objectId), eq(elsewhere, true), isNull(deleted_at));
+  return hasAny(db, writeoffs, and(isOthers, isOneOf(material_id, ids), isTaken));
 }
 
 interface Bought {

@@ -4,6 +4,7 @@ import {lowNotInList} from '#/ledger/buying/buy-list';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
+import {createObject} from '#/ledger/objects/objects';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
@@ -15,6 +16,8 @@ import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {placeQty} from '#/ledger/stock/places';
 import {startLines} from '#/reports/lines/draft-lines';
+import {homeInsights} from '#/notify/insights';
+import {lyingMaterial} from '#/reports/lines/lying-material';
 import {stockValue} from '#/shell/warehouse/material-groups';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
@@ -118,6 +121,40 @@ test('what may lie in the other device’s warehouse doesn’t run low here', as
   expect(lowNotInList(desk.db)).toEqual([]);
   buy(desk, 3, null);
   expect(lowNotInList(desk.db)).toMatchObject([{id: pipe}]);
+});
+
+test('home says all that the warehouse of this device lacks, though some lies on another object', async () => {
+  const {phone, desk, glue, later, use, bring, meet} = await openDevices();
+  use(desk, 1);
+  await meet();
+  const shed = createObject(phone.db, {name: 'Сарай'}, later(phone));
+  const items = [{material_id: glue, qty: 2, price: 30_00}];
+  const receipt = {doc_date: DAY, object_id: shed, items};
+  createManualPurchase(phone.db, receipt, later(phone));
+  use(phone, 10);
+  const titles = () =>
+    homeInsights(phone.db, new Date(phone.deps.now())).cards.flatMap(({kind, title}) =>
+      kind === 'writeoff_no_income' ? title.replaceAll('\u00a0', ' ') : [],
+    );
+  expect(titles()).toEqual(['«Клей»: списано на 10 кг больше, чем пришло на это устройство']);
+  bring(10);
+  await meet();
+  expect(titles()).toEqual([]);
+});
+
+test('what was moved here for work of the other device isn’t to be written off again', async () => {
+  const {phone, desk, site, glue, later, use, buy, meet} = await openDevices();
+  use(desk, 20);
+  use(desk, 5);
+  await meet();
+  buy(phone, 30_00);
+  const named = () => lyingMaterial(phone.db, site, {from: DAY, to: DAY}).map(({text}) => text);
+  expect(named()).toEqual([]);
+  const move = {material_id: glue, to_object_id: site, qty: 5, move_date: DAY};
+  createMove(phone.db, move, later(phone));
+  expect(named()).toEqual([expect.stringContaining('его уже списало другое ваше устройство')]);
+  await meet();
+  expect(named()).toEqual([]);
 });
 
 type Name = 'phone' | 'desk';
