@@ -51,6 +51,22 @@ test('a correction of material waits for its record, and writes nothing off', ()
   expect(openCorrections(db, gone)).toEqual([]);
 });
 
+test('a correction is done once the draft that it speaks of is booked with its figure', () => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  const noon = dictate('2026-03-10T12:00:00.000Z', [[socket, 22]], [])();
+  const corrected: Told = [[socket, 20, {is_correction: true, was_qty: 22}]];
+  const evening = dictate('2026-03-10T17:00:00.000Z', corrected, [])();
+  const isOpen = () => openCorrections(db, openDictation(db, evening.job.id)!.start.items).length;
+  deps.at('2026-03-10T18:00:00.000Z');
+  book(dictate('2026-03-10T17:30:00.000Z', [[socket, 20]], [])());
+  expect(isOpen()).toBe(1);
+  deps.at('2026-03-10T18:10:00.000Z');
+  const [line] = noon.start.items;
+  book(noon, {...noon.start, items: [{...line!, qty: '20'}]});
+  expect(isOpen()).toBe(0);
+  expect(closeDone(db, evening.job.id, deps)).toBe(true);
+});
+
 test('photos without work go, though a correction that was told with them waits', () => {
   const {db, cable, tape, card, dictate, book} = openToldDays();
   const told: Told = [[cable, 5, {is_correction: true}], [tape, 2]]; // prettier-ignore

@@ -110,9 +110,9 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const writeoffs = stored?.writeoffs.map(line => withCard(line, fresh.writeoffs)) ?? [];
   const start = stored && {
     ...stored,
-    items: backAgain(db, opened, atPricesNow(stored.items, lists.works)),
+    items: atPricesNow(stored.items, lists.works),
     // He may have been away to enter what he had bought for it.
-    writeoffs: backAgain(db, opened, withUsual(db, object.id, {...stored, writeoffs})),
+    writeoffs: withUsual(db, object.id, {...stored, writeoffs}),
     date: stored.date && isIsoDate(stored.date) ? stored.date : fresh.date,
     photos: stored.photos ?? [],
     note: stored.note ?? fresh.note,
@@ -122,7 +122,13 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     }),
     isMoneyOnly: stored.isMoneyOnly ?? fresh.isMoneyOnly,
   };
-  return {...opened, start: start ? withoutPutRight(db, start) : fresh, hasDraft: stored !== null};
+  const now = start ?? fresh;
+  const corrected = {
+    ...now,
+    items: backAgain(db, opened, now.items),
+    writeoffs: backAgain(db, opened, now.writeoffs),
+  };
+  return {...opened, start: withoutPutRight(db, corrected), hasDraft: stored !== null};
 }
 
 /** What he went to enter has got its card by now, and tells what its sacks hold. */
@@ -155,10 +161,22 @@ function backAgain<Line extends ToldLine>(
   lines: readonly Line[],
 ): Line[] {
   return lines.map(line => {
+    if (line.corrects && isBookedRight(db, telling, line)) return {...line, isRecorded: true};
     const {record, ...corrects} = line.corrects ?? {};
     if (!record || (isCorrected(db, line) && !isLeft(db, telling, line))) return line;
     return {...line, corrects};
   });
+}
+
+/** What he corrects waited as a draft then, and was booked since with the right figure. */
+function isBookedRight(db: Database, telling: Telling, line: ToldLine): boolean {
+  const {result_json, created_at} = llmJobs;
+  const toldAt = telling.job.created_at;
+  const isRight = (one: ToldSoFar) => one.told_at > toldAt && one.qty === correctedQty(line);
+  const booked = toldSoFar(db, telling, line).filter(isRight);
+  const ids = booked.map(({id}) => id);
+  const earlier = db.select({result_json}).from(llmJobs).where(lt(created_at, toldAt));
+  return hasAny(db, outputs, and(isOneOf(outputs.id, ids), inArray(outputs.llm_raw, earlier)));
 }
 
 /**
