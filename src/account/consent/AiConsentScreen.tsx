@@ -1,5 +1,4 @@
 import {useState} from 'react';
-import {StyleSheet, View} from 'react-native';
 import {appDb, seedDeps} from '#/db/app-db';
 import {AI_CONSENT_URL} from '#/domain';
 import {openLink} from '#/platform/links';
@@ -51,9 +50,7 @@ export function AiConsentScreen() {
         ) : (
           <>
             <TickRow on={checked} label={AGREEMENT} onPress={() => setChecked(!checked)}>
-              <View style={styles.agreement}>
-                <Body>{AGREEMENT}</Body>
-              </View>
+              <Body>{AGREEMENT}</Body>
             </TickRow>
             <Button title="Продолжить" disabled={!checked} onPress={() => give()} />
           </>
@@ -67,7 +64,3 @@ export function AiConsentScreen() {
     </Screen>
   );
 }
-
-const styles = StyleSheet.create({
-  agreement: {flex: 1},
-});

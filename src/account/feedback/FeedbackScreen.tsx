@@ -1,5 +1,5 @@
 import {useRef, useState} from 'react';
-import {StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text} from 'react-native';
 import {appDb, seedDeps} from '#/db/app-db';
 import {DEVELOPER} from '#/domain/maker';
 import {fileExists} from '#/platform/kept-files';
@@ -83,9 +83,7 @@ export function FeedbackScreen(opening: LetterOpening) {
           disabled={sending}
           onPress={() => change({canReply: !form.canReply})}
         >
-          <View style={styles.tickTitle}>
-            <Body>{MAY_REPLY}</Body>
-          </View>
+          <Body>{MAY_REPLY}</Body>
         </TickRow>
         <ReplyLines account={account} />
         <Warning text={form.failure} />
@@ -146,5 +144,4 @@ function SentCard({id, note, willReply, onAnother}: SentCardProps) {
 
 const styles = StyleSheet.create({
   counter: {textAlign: 'right'},
-  tickTitle: {flex: 1},
 });

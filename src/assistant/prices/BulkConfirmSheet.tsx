@@ -1,13 +1,11 @@
-import {StyleSheet, Text, View} from 'react-native';
+import {Text} from 'react-native';
 import type {Database} from '#/db/database';
 import {formatRub, perUnit} from '#/domain';
 import {askDespite} from '#/ui/dialogs/ask-despite';
-import {TickRow} from '#/ui/kit/TickRow';
 import {fontOf, tabular, type, usePalette} from '#/ui/theme';
 import {crewsShareNote} from '#/widgets/prices/crews-share';
 import type {BulkLine} from './price-ops';
 import {bulkDoubts} from './price-ops';
-import {toggleLine} from './selection';
 import {TickSheet} from './TickSheet';
 
 type BulkConfirmSheetProps = {
@@ -30,7 +28,7 @@ export function bulkNote(db: Database, objectId: string | null): string {
 
 export function BulkConfirmSheet({title, ...sheet}: BulkConfirmSheetProps) {
   const palette = usePalette();
-  const {lines, onChange, onSave} = sheet;
+  const {lines, onSave} = sheet;
   const save = () =>
     askDespite('Проверьте цену', bulkDoubts(lines), {
       text: 'Сохранить всё равно',
@@ -42,26 +40,19 @@ export function BulkConfirmSheet({title, ...sheet}: BulkConfirmSheetProps) {
       title={`Было → станет: ${title}`}
       saveTitle="Сохранить"
       onSave={save}
-      renderLine={({key, name, unit, from, to, on}) => (
-        <TickRow
-          on={on}
-          label={`${name}: ${formatRub(from)} станет ${formatRub(to)}`}
-          onPress={() => onChange(toggleLine(lines, key))}
-        >
-          <View style={styles.texts}>
-            <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
-            <Text style={[type.small, tabular, {color: palette.inkMuted}]}>
-              {`${formatRub(from)} → `}
-              <Text style={[fontOf(type.bodyStrong), on && {color: palette.ink}]}>
-                {formatRub(to)}
-              </Text>
-              {` ${perUnit(unit)}`}
+      textsOf={({name, unit, from, to, on}) => ({
+        title: name,
+        sub: (
+          <Text style={tabular}>
+            {`${formatRub(from)} → `}
+            <Text style={[fontOf(type.bodyStrong), on && {color: palette.ink}]}>
+              {formatRub(to)}
             </Text>
-          </View>
-        </TickRow>
-      )}
+            {` ${perUnit(unit)}`}
+          </Text>
+        ),
+        spoken: `${formatRub(from)} станет ${formatRub(to)}`,
+      })}
     />
   );
 }
-
-const styles = StyleSheet.create({texts: {flex: 1}});

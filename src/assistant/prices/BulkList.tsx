@@ -6,9 +6,9 @@ import {Icon} from '#/ui/kit/Icon';
 import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
 import {LongScreen} from '#/ui/kit/LongScreen';
-import {Muted} from '#/ui/kit/Text';
+import {Body, Muted} from '#/ui/kit/Text';
 import {TickAll, TickRow} from '#/ui/kit/TickRow';
-import {spacing, tabular, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {tabular, TAP_MIN, type, usePalette} from '#/ui/theme';
 import type {BulkRow} from './price-ops';
 import {allSelected} from './selection';
 
@@ -93,12 +93,12 @@ const WorkRow = memo(function WorkRow({row, on, onToggle}: WorkRowProps) {
       on={on}
       label={`${name}, ${formatRub(price)} ${perUnit(unit)}`}
       onPress={() => onToggle(key)}
+      right={
+        <Text style={[type.bodyStrong, tabular, {color: palette.ink}]}>{formatRub(price)}</Text>
+      }
     >
-      <View style={styles.texts}>
-        <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
-        <Muted>{`${perUnit(unit)}${other}`}</Muted>
-      </View>
-      <Text style={[type.bodyStrong, tabular, {color: palette.ink}]}>{formatRub(price)}</Text>
+      <Body>{name}</Body>
+      <Muted>{`${perUnit(unit)}${other}`}</Muted>
     </TickRow>
   );
 });
@@ -114,5 +114,4 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
   },
   clear: {position: 'absolute', right: 0, top: 0},
-  texts: {flex: 1, gap: spacing.xs / 2},
 });

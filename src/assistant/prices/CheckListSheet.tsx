@@ -1,9 +1,4 @@
-import {StyleSheet, Text, View} from 'react-native';
-import {Muted} from '#/ui/kit/Text';
-import {TickRow} from '#/ui/kit/TickRow';
-import {type, usePalette} from '#/ui/theme';
 import type {TickedLine} from './selection';
-import {toggleLine} from './selection';
 import {TickSheet} from './TickSheet';
 
 export interface CheckLine extends TickedLine {
@@ -23,25 +18,5 @@ type CheckListSheetProps = {
 };
 
 export function CheckListSheet(props: CheckListSheetProps) {
-  const palette = usePalette();
-  const {lines, onChange} = props;
-  return (
-    <TickSheet
-      {...props}
-      renderLine={({key, title, sub, on}) => (
-        <TickRow
-          on={on}
-          label={`${title}: ${sub}`}
-          onPress={() => onChange(toggleLine(lines, key))}
-        >
-          <View style={styles.texts}>
-            <Text style={[type.body, {color: palette.ink}]}>{title}</Text>
-            <Muted>{sub}</Muted>
-          </View>
-        </TickRow>
-      )}
-    />
-  );
+  return <TickSheet {...props} textsOf={({title, sub}) => ({title, sub, spoken: sub})} />;
 }
-
-const styles = StyleSheet.create({texts: {flex: 1}});

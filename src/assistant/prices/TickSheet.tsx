@@ -1,18 +1,26 @@
-import type {ReactElement} from 'react';
+import type {ReactNode} from 'react';
 import {FlatList, StyleSheet, useWindowDimensions} from 'react-native';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
-import {Muted, Title} from '#/ui/kit/Text';
-import {TickAll} from '#/ui/kit/TickRow';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {TickAll, TickRow} from '#/ui/kit/TickRow';
 import type {TickedLine} from './selection';
-import {toggleLines} from './selection';
+import {toggleLine, toggleLines} from './selection';
+
+type LineTexts = {
+  title: string;
+  /** Stands under the title. */
+  sub: ReactNode;
+  /** What a screen reader says for `sub`. */
+  spoken: string;
+};
 
 type TickSheetProps<Line> = {
   title: string;
   note: string;
   saveTitle: string;
   lines: readonly Line[];
-  renderLine: (line: Line) => ReactElement;
+  textsOf: (line: Line) => LineTexts;
   onChange: (lines: Line[]) => void;
   onSave: () => void;
   onClose: () => void;
@@ -24,7 +32,7 @@ export function TickSheet<Line extends TickedLine>({
   note,
   saveTitle,
   lines,
-  renderLine,
+  textsOf,
   onChange,
   onSave,
   onClose,
@@ -44,7 +52,19 @@ export function TickSheet<Line extends TickedLine>({
       <FlatList
         data={lines}
         keyExtractor={line => line.key}
-        renderItem={({item}) => renderLine(item)}
+        renderItem={({item}) => {
+          const {title: name, sub, spoken} = textsOf(item);
+          return (
+            <TickRow
+              on={item.on}
+              label={`${name}: ${spoken}`}
+              onPress={() => onChange(toggleLine(lines, item.key))}
+            >
+              <Body>{name}</Body>
+              <Muted>{sub}</Muted>
+            </TickRow>
+          );
+        }}
         style={[styles.list, {maxHeight: Math.max(220, height / 2)}]}
       />
       <Muted>{note}</Muted>

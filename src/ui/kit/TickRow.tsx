@@ -12,11 +12,13 @@ type TickRowProps = {
   label: string;
   onPress: () => void;
   disabled?: boolean;
-  /** The texts beside the tick box; the first takes the room that is left. */
+  /** The texts beside the tick box, one under the other. */
   children: ReactNode;
+  /** Stands at the end of the row. */
+  right?: ReactNode;
 };
 
-export function TickRow({on, label, onPress, disabled = false, children}: TickRowProps) {
+export function TickRow({on, label, onPress, disabled = false, children, right}: TickRowProps) {
   const palette = usePalette();
   const toggle = () => {
     tapSelect();
@@ -37,7 +39,8 @@ export function TickRow({on, label, onPress, disabled = false, children}: TickRo
         size={24}
         color={on ? palette.ink : palette.inkMuted}
       />
-      {children}
+      <View style={styles.texts}>{children}</View>
+      {right}
     </Pressable>
   );
 }
@@ -52,11 +55,8 @@ type TickAllProps = {
 
 export function TickAll({title, count, ...row}: TickAllProps) {
   return (
-    <TickRow {...row} label={`${title}, ${count}`}>
-      <View style={styles.title}>
-        <Body bold>{title}</Body>
-      </View>
-      <Muted>{count}</Muted>
+    <TickRow {...row} label={`${title}, ${count}`} right={<Muted>{count}</Muted>}>
+      <Body bold>{title}</Body>
     </TickRow>
   );
 }
@@ -69,7 +69,7 @@ const styles = StyleSheet.create({
     minHeight: TAP_MIN,
     paddingVertical: spacing.sm,
   },
-  title: {flex: 1},
+  texts: {flex: 1, gap: spacing.xs / 2},
   pressed: {opacity: 0.6},
   disabled: {opacity: 0.4},
 });

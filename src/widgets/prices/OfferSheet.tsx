@@ -112,7 +112,7 @@ function OfferedPrice({group: {update, rows}, onToggle}: OfferedPriceProps) {
 const styles = StyleSheet.create({
   list: {flexGrow: 0, flexShrink: 1, maxHeight: 420},
   group: {paddingBottom: spacing.md},
-  object: {flex: 1, flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.sm},
+  object: {flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.sm},
   name: {flex: 1},
   price: {marginLeft: 'auto'},
 });
