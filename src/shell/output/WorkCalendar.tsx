@@ -1,10 +1,8 @@
 import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import {toIsoDate} from '#/domain';
-import {chosenButton} from '#/platform/chosen-button';
 import type {MonthsAround, MonthView} from '#/ui/dates/calendar-month';
-import {monthGrid, WEEKDAYS} from '#/ui/dates/calendar-month';
-import {MonthHead} from '#/ui/dates/MonthHead';
+import {Month, MonthDay} from '#/ui/dates/Month';
 import {Card} from '#/ui/kit/Card';
 import {Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
@@ -44,44 +42,47 @@ export function WorkCalendar({
   const forgotten = missed.find(date => date === selected) ?? missed.at(-1);
   return (
     <Card>
-      <MonthHead
+      <Month
         view={view}
         onView={shown => {
           onSelect(null);
           onView(shown);
         }}
         around={around}
+        renderDay={(date, day) => {
+          const isSelected = date === selected;
+          const isMissed = missed.includes(date);
+          const isMarked = marked.has(date);
+          const isFuture = date > todayDate;
+          const [fill, ink] = isSelected
+            ? [palette.bronze, palette.onBronze]
+            : isMissed
+              ? [palette.bronzeTint, palette.ink]
+              : [undefined, isFuture ? palette.inkMuted : palette.ink];
+          return (
+            <MonthDay
+              label={`${day}${isMarked ? ', есть записи' : ''}${isMissed ? ', пропущен' : ''}`}
+              chosen={isSelected}
+              disabled={isFuture && !isMarked}
+              onPress={() => onSelect(isSelected ? null : date)}
+            >
+              <View
+                style={[
+                  styles.circle,
+                  {backgroundColor: fill},
+                  date === todayDate &&
+                    !isSelected && {borderWidth: 1, borderColor: palette.bronze},
+                ]}
+              >
+                <Text allowFontScaling={false} style={[type.body, tabular, {color: ink}]}>
+                  {day}
+                </Text>
+              </View>
+              <View style={[styles.dot, isMarked && {backgroundColor: palette.cats[1]}]} />
+            </MonthDay>
+          );
+        }}
       />
-      <View>
-        <View aria-hidden style={styles.week}>
-          {WEEKDAYS.map(weekday => (
-            <Text key={weekday} style={[type.small, styles.weekday, {color: palette.inkMuted}]}>
-              {weekday}
-            </Text>
-          ))}
-        </View>
-        {monthGrid(year, month).map((week, row) => (
-          <View key={row} style={styles.week}>
-            {week.map((day, column) => {
-              if (day === null) return <View key={column} style={styles.day} />;
-              const date = toIsoDate(new Date(year, month, day));
-              const isSelected = date === selected;
-              return (
-                <Day
-                  key={column}
-                  day={day}
-                  selected={isSelected}
-                  missed={missed.includes(date)}
-                  marked={marked.has(date)}
-                  today={date === todayDate}
-                  future={date > todayDate}
-                  onPress={() => onSelect(isSelected ? null : date)}
-                />
-              );
-            })}
-          </View>
-        ))}
-      </View>
       {missed.length > 0 ? (
         <Pressable
           role="button"
@@ -101,52 +102,7 @@ export function WorkCalendar({
   );
 }
 
-type DayProps = {
-  day: number;
-  selected: boolean;
-  missed: boolean;
-  marked: boolean;
-  today: boolean;
-  future: boolean;
-  onPress: () => void;
-};
-
-function Day({day, selected, missed, marked, today, future, onPress}: DayProps) {
-  const palette = usePalette();
-  const [fill, ink] = selected
-    ? [palette.bronze, palette.onBronze]
-    : missed
-      ? [palette.bronzeTint, palette.ink]
-      : [undefined, future ? palette.inkMuted : palette.ink];
-  return (
-    <Pressable
-      role="button"
-      aria-label={`${day}${marked ? ', есть записи' : ''}${missed ? ', пропущен' : ''}`}
-      {...chosenButton(selected)}
-      disabled={future && !marked}
-      onPress={onPress}
-      style={({pressed}) => [styles.day, pressed && styles.pressed]}
-    >
-      <View
-        style={[
-          styles.circle,
-          {backgroundColor: fill},
-          today && !selected && {borderWidth: 1, borderColor: palette.bronze},
-        ]}
-      >
-        <Text allowFontScaling={false} style={[type.body, tabular, {color: ink}]}>
-          {day}
-        </Text>
-      </View>
-      <View style={[styles.dot, marked && {backgroundColor: palette.cats[1]}]} />
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
-  week: {flexDirection: 'row'},
-  weekday: {flex: 1, textAlign: 'center'},
-  day: {flex: 1, minHeight: TAP_MIN, alignItems: 'center', justifyContent: 'center', gap: 2},
   circle: {
     width: 32,
     height: 32,

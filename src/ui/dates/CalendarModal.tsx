@@ -1,14 +1,12 @@
 import {useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {formatDate, localNoon, toIsoDate} from '#/domain';
-import {chosenButton} from '#/platform/chosen-button';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {Button} from '#/ui/kit/Button';
 import {ModalLayer} from '#/ui/kit/ModalLayer';
-import {Pressable} from '#/ui/kit/Pressable';
-import {TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
-import {monthGrid, monthOf, WEEKDAYS} from './calendar-month';
-import {MonthHead} from './MonthHead';
+import {tabular, type, usePalette} from '#/ui/theme';
+import {monthOf} from './calendar-month';
+import {Month, MonthDay} from './Month';
 
 type CalendarModalProps = {
   value: string | null;
@@ -25,71 +23,39 @@ export function CalendarModal({value, max, onPick, onClose}: CalendarModalProps)
   return (
     <ModalLayer name="Календарь" onDismiss={onClose}>
       <View style={[styles.sheet, {backgroundColor: palette.surface, borderColor: palette.line}]}>
-        <MonthHead view={view} onView={setView} />
-        <View style={styles.week}>
-          {WEEKDAYS.map(weekday => (
-            <Text key={weekday} style={[type.small, styles.weekday, {color: palette.inkMuted}]}>
-              {weekday}
-            </Text>
-          ))}
-        </View>
-        {monthGrid(view.year, view.month).map((week, row) => (
-          <View key={row} style={styles.week}>
-            {week.map((day, column) => {
-              if (day === null) return <View key={column} style={styles.day} />;
-              const iso = toIsoDate(new Date(view.year, view.month, day));
-              return (
-                <Day
-                  key={column}
-                  day={day}
-                  name={formatDate(iso)}
-                  chosen={iso === value}
-                  today={iso === today}
-                  disabled={max !== undefined && iso > max}
-                  onPress={() => onPick(iso)}
-                />
-              );
-            })}
-          </View>
-        ))}
+        <Month
+          view={view}
+          onView={setView}
+          renderDay={(iso, day) => {
+            const isChosen = iso === value;
+            const isBarred = max !== undefined && iso > max;
+            const color = isBarred ? palette.inkMuted : palette.ink;
+            return (
+              <MonthDay
+                label={formatDate(iso)}
+                chosen={isChosen}
+                disabled={isBarred}
+                onPress={() => onPick(iso)}
+              >
+                <View
+                  style={[
+                    styles.mark,
+                    iso === today && {borderColor: palette.bronze},
+                    isChosen && {backgroundColor: palette.bronze},
+                  ]}
+                >
+                  <Text style={[type.body, tabular, {color: isChosen ? palette.onBronze : color}]}>
+                    {day}
+                  </Text>
+                </View>
+              </MonthDay>
+            );
+          }}
+        />
         <Button title="Сегодня" kind="secondary" onPress={() => onPick(today)} />
       </View>
       <DialogHost />
     </ModalLayer>
-  );
-}
-
-type DayProps = {
-  day: number;
-  name: string;
-  chosen: boolean;
-  today: boolean;
-  disabled: boolean;
-  onPress: () => void;
-};
-
-function Day({day, name, chosen, today, disabled, onPress}: DayProps) {
-  const palette = usePalette();
-  const color = disabled ? palette.inkMuted : palette.ink;
-  return (
-    <Pressable
-      role="button"
-      aria-label={name}
-      {...chosenButton(chosen)}
-      disabled={disabled}
-      onPress={onPress}
-      style={({pressed}) => [styles.day, pressed && styles.pressed]}
-    >
-      <View
-        style={[
-          styles.mark,
-          today && {borderColor: palette.bronze},
-          chosen && {backgroundColor: palette.bronze},
-        ]}
-      >
-        <Text style={[type.body, tabular, {color: chosen ? palette.onBronze : color}]}>{day}</Text>
-      </View>
-    </Pressable>
   );
 }
 
@@ -101,9 +67,6 @@ const styles = StyleSheet.create({
     borderWidth: StyleSheet.hairlineWidth,
     borderRadius: 20,
   },
-  week: {flexDirection: 'row'},
-  weekday: {flex: 1, textAlign: 'center'},
-  day: {flex: 1, height: TAP_MIN, alignItems: 'center', justifyContent: 'center'},
   mark: {
     width: 40,
     height: 40,
@@ -113,5 +76,4 @@ const styles = StyleSheet.create({
     borderColor: 'transparent',
     borderRadius: 20,
   },
-  pressed: {opacity: 0.6},
 });
