@@ -251,6 +251,12 @@ test.each<[string, told: object, line: object, is: object]>([
   ],
   ['the quantity', {}, {qty: 15, was_qty: 20}, {is: 15, isOpen: false}],
   [
+    'the sum',
+    {sum: 2000_00, was_sum: 2200_00},
+    {amount: 2000_00},
+    {is: 20, priced: 100_00, isOpen: false},
+  ],
+  [
     'the quantity and the sum',
     {sum: 3000_00, was_sum: 2200_00},
     {qty: 30, was_qty: 20},

@@ -359,14 +359,14 @@ export function toldMoney(
     return !isKnown || !site?.customer_name || speaksOf(inPassing(`${words} ${payer}`), site);
   };
   return said.flatMap(({sum = null, was_sum: wrong = null, ...rest}, index) => {
-    // «Не двадцать за семь восемьсот, а тридцать за одиннадцать семьсот»: the line is corrected, with its sum.
-    const was_sum = rest.items?.some(line => line.was_qty) ? null : wrong;
+    // «Клей был не за две четыреста, а за две триста»: the line is corrected, with its sum.
+    const was_sum = isAmended(rest) ? null : wrong;
     const key = `${told} ${index}`;
     const since = wentToEnter[key];
     const others = [...said.filter((_, i) => i !== index), ...sums_elsewhere].flatMap(
       other => other.sum ?? [],
     );
-    const isOfOld = rest.is_return || (was_sum === null && isAmended(rest));
+    const isOfOld = rest.is_return || isAmended(rest);
     const changesPurchase = isOfOld || (told === 'bought' && was_sum !== null);
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const isDone =
