@@ -312,6 +312,20 @@ test.each([
   expect((clear ? [clear] : known).map(inWords)).toEqual(likely);
 });
 
+test('a figure that he remembers wrongly chooses no record of another customer', () => {
+  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-03-02T10:00:00.000Z', [[garageSocket, 22]], [], {room: 'коридор'}, garage)());
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 10]], [], {room: 'балкон'})());
+  const told: Told = [[socket, 9, {is_correction: true, was_qty: 22}]];
+  const of = (more: object) => {
+    const day = dictate('2026-03-10T17:00:00.000Z', told, [], {room: 'балкон', ...more})();
+    const {known, clear} = toldBefore(db, day, day.start.items[0]!);
+    return [clear?.object, known[0]!.object];
+  };
+  expect(of({work_date: '2026-03-09'})).toEqual(['Дом', 'Дом']);
+  expect(of({})[0]).not.toBe('Гараж');
+});
+
 test('a record that has a work twice is corrected in the line that he means', () => {
   const {db, socket, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 6], [socket, 2]], [])()); // prettier-ignore

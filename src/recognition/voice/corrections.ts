@@ -53,9 +53,8 @@ function rightQty(
 }
 
 /**
- * All that a correction of the work or the material may speak of, the likeliest first: what has the figure that he
- * says was wrong, then what is of the object, the room and the day that he names. The first is `clear` where no other
- * is as likely.
+ * All that a correction of the work or the material may speak of, the likeliest first: by the object, the figure that he
+ * says was wrong, the room and the day. The first is `clear` where no other is as likely, and it's no other customer's.
  */
 export function toldBefore(
   db: Database,
@@ -68,8 +67,11 @@ export function toldBefore(
   const room = wrongRoom ?? line.room ?? result.room;
   const day = wrongDay ?? result.work_date;
   // Each object has its own prices.
-  const isThere = (one: ToldSoFar) => !line.spoken || one.object_id === site.id;
+  const isOnSite = (one: ToldSoFar) => one.object_id === site.id;
+  const isThere = (one: ToldSoFar) => !line.spoken || isOnSite(one);
   const recorded = toldSoFar(db, dictation, line).filter(isThere);
+  // Another customer's record may have the figure by chance. Who names none says that the object was wrong.
+  const ofSite = correctedQty(line) > 0 ? 2 : 1;
   // A record that is wrong as a whole stands here once, however many works it has.
   const told = namesNothing(line)
     ? recorded.filter((one, at) => recorded.findIndex(({id}) => id === one.id) === at)
@@ -77,19 +79,20 @@ export function toldBefore(
   const found = told.map(one => {
     const {qty, hasFigure} = rightQty(db, one, told, line, day);
     const isPriced = line.spoken && !line.spokenSum && !isCrewObject && one.beside === 0;
-    const fitting = [
-      one.object_id === site.id,
-      Boolean(room) && isSameRoom(one.room, room),
-      one.day === day,
-    ].filter(Boolean).length;
+    const isAsSaid = [Boolean(room) && isSameRoom(one.room, room), one.day === day];
+    const likelihood =
+      (hasFigure ? 3 : 0) + (isOnSite(one) ? ofSite : 0) + isAsSaid.filter(Boolean).length;
     const price = isPriced ? line.spoken : one.price;
-    return {...one, is: {qty, price}, likelihood: (hasFigure ? 10 : 0) + fitting};
+    return {...one, is: {qty, price}, likelihood, isNear: isOnSite(one) && isAsSaid.includes(true)};
   });
   const latest = (one: ToldSoFar) => one.day + one.told_at;
   found.sort((a, b) => b.likelihood - a.likelihood || (latest(a) < latest(b) ? 1 : -1));
   const [first, second] = found;
   // What the total has less comes off the last day.
-  const isClear = first && (line.isTotal || first.likelihood > (second?.likelihood ?? 0));
+  const isClear =
+    first &&
+    (isOnSite(first) || !found.some(one => one.isNear)) &&
+    (line.isTotal || first.likelihood > (second?.likelihood ?? 0));
   return {known: found.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
 }
 
