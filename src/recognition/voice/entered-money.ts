@@ -35,6 +35,8 @@ interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
   later?: Period | undefined;
   /** He says that the sum was wrong. */
   isWrong?: boolean;
+  /** He may remember it wrongly. */
+  isAnySum?: boolean;
 }
 
 /** Gloves and film are no material: their receipt leaves an expense alone. */
@@ -45,7 +47,7 @@ export const spentOrBought = (db: Database, sought: Sought): Entered[] => [
 
 export function paymentsOf(
   db: Database,
-  {sum = null, is_expense = false, day, days, later, isWrong}: Sought,
+  {sum = null, is_expense = false, day, days, later, isWrong, isAnySum}: Sought,
 ): Entered[] {
   if (sum === null) return [];
   const {id, op_date: date, amount, object_id, category, purchase_id, note} = cashOps;
@@ -54,7 +56,9 @@ export function paymentsOf(
   // «Тридцать семь тысяч» paid a bill of 37 456 ₽.
   const isRounded = !is_expense && sum >= 10 * THOUSAND && sum % THOUSAND === 0;
   const isMeant = and(
-    between(amount, least, isRounded ? Math.max(most, sum + THOUSAND - 1) : most),
+    isAnySum
+      ? undefined
+      : between(amount, least, isRounded ? Math.max(most, sum + THOUSAND - 1) : most),
     // Helpers get the same sum day by day.
     or(
       isNearDay(date, day, days),

@@ -253,6 +253,11 @@ test('a payment is corrected until it stands there as it was right', () => {
 test.each<[string, Partial<ToldSum>, 'his' | 'fuel' | undefined]>([
   ['weeks later', {words: 'не 20, а 25'}, 'his'],
   ['with its day', {words: 'не 20, а 25', day: '2026-02-18'}, 'his'],
+  [
+    'with an old sum that he has mixed up',
+    {words: '', was_sum: 18_000_00, day: '2026-02-18'},
+    'his',
+  ],
   ['with a day that he has mixed up', {words: 'вчера не 20, а 25', day: '2026-02-20'}, 'his'],
   ['before it is entered', {words: 'вчера не 20, а 25', day: '2026-03-09'}, undefined],
   ['of a customer who has paid no such sum', {words: 'Марина не 20, а 25'}, undefined],

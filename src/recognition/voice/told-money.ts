@@ -332,9 +332,9 @@ export function toldMoney(
       );
     return first;
   };
-  const lastPaid = (one: ToldSum) =>
+  const lastPaid = (one: ToldSum, isAnySum = false) =>
     told === 'paid' && !one.is_expense
-      ? paymentsOf(db, {...one, day: toldDay(one, day), days: DAYS_APART - 1})
+      ? paymentsOf(db, {...one, day: toldDay(one, day), days: DAYS_APART - 1, isAnySum})
           .filter(
             ({id, object_id}) => !taken.has(id) && isPaidBy(db, one, objectId, sites, object_id),
           )
@@ -387,8 +387,11 @@ export function toldMoney(
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
     const like = sum === null || entered || isAgain ? undefined : before?.found;
     const last = entered || like ? undefined : lastPaid({...rest, sum});
+    // Few remember to the ruble what it was.
     const corrects =
-      !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
+      !entered && was_sum !== null
+        ? (find({...rest, sum: was_sum}, crew, true)?.found ?? lastPaid({...rest, sum}, true))
+        : undefined;
     const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);
     const waiting = isNew
       ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest), {id: objectId})
