@@ -60,6 +60,19 @@ test('lamps that he has put in wait for the purchase that he told before', () =>
   expect(toldFirst(db, day, {...day.start, writeoffs: put})).toBeUndefined();
 });
 
+test('work that was told on the wrong object is looked for where it waits', () => {
+  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+  const noon = dictate('2026-03-10T12:00:00.000Z', [[garageSocket, 15]], [], {}, garage)();
+  const first = (qty: number) => {
+    const wrong: Told = [[socket, qty, {is_correction: true}]];
+    const evening = dictate('2026-03-10T17:00:00.000Z', wrong, [])();
+    return toldFirst(db, evening, evening.start)?.id;
+  };
+  expect([first(0), first(12)]).toEqual([noon.job.id, undefined]);
+  book(noon);
+  expect(first(0)).toBeUndefined();
+});
+
 test('a wish that he corrects is added first', () => {
   const {db, dictate, book} = openToldDays();
   const tell = (hour: string, qty: number, more = {}) => {

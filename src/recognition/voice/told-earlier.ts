@@ -8,7 +8,7 @@ import {matchMaterial} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import {openCorrections} from './corrections';
 import type {Dictation, ToldLine} from './dictation';
-import {openDictation, waitingBefore} from './dictation';
+import {correctedQty, openDictation, waitingBefore} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {isConfirmDraft} from './draft';
 import {toldMoney} from './told-money';
@@ -31,7 +31,16 @@ export function toldFirst(
     items.some(line => line.isFurther) ||
     [...paid, ...bought].some(one => one.was_sum || one.is_total) ||
     buys.some(({key, corrects}) => !corrects && result.buys[key]?.is_correction);
-  const [day] = isCorrecting ? daysBefore(db, dictation) : meantAgain(db, dictation).waiting;
+  // It may wait on the object that was wrong.
+  const isMisplaced = [...items, ...writeoffs].some(
+    (line: ToldLine) => line.corrects && correctedQty(line) === 0,
+  );
+  const elsewhere = isMisplaced
+    ? waitingBefore(db, job.created_at).filter(({kind}) => kind === 'voice_output')
+    : [];
+  const [day] = isCorrecting
+    ? [...daysBefore(db, dictation), ...elsewhere]
+    : meantAgain(db, dictation).waiting;
   if (day) return day;
   const lacking = writeoffs.filter(line => line.isLacking && !line.include);
   return lacking
