@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import type {StyleProp, ViewStyle} from 'react-native';
 import {StyleSheet, Text} from 'react-native';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {type, usePalette} from '#/ui/theme';
 
 /** What waits for the user, in one line; accented when he has to act. */
@@ -17,12 +17,7 @@ export function QueueChip({attention: {text, accent}, style}: QueueChipProps) {
       aria-label={`Требует внимания: ${text}`}
       hitSlop={8}
       onPress={() => router.push('/jobs')}
-      style={({pressed}) => [
-        styles.chip,
-        {borderColor: accent ? palette.accent : palette.border},
-        pressed && styles.pressed,
-        style,
-      ]}
+      style={fading([styles.chip, {borderColor: accent ? palette.accent : palette.border}, style])}
     >
       <Text
         numberOfLines={1}
@@ -43,5 +38,4 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: 12,
   },
-  pressed: {opacity: 0.6},
 });

@@ -1,7 +1,7 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {FittedText} from '#/ui/kit/FittedText';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {TextLink} from '#/ui/kit/TextLink';
 import {fontOf, fs, radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import type {PriceOp} from './price-ops';
@@ -60,12 +60,14 @@ export function BarButton({title, onPress, disabled = false}: BarButtonProps) {
       role="button"
       disabled={disabled}
       onPress={onPress}
-      style={({pressed}) => [
-        styles.button,
-        {backgroundColor: palette.field, borderColor: palette.control},
-        pressed && styles.pressed,
-        disabled && styles.disabled,
-      ]}
+      style={fading(
+        [
+          styles.button,
+          {backgroundColor: palette.field, borderColor: palette.control},
+          disabled && styles.disabled,
+        ],
+        0.7,
+      )}
     >
       <FittedText
         style={[fontOf(type.bodyStrong), styles.title, {fontSize: fs(15), color: palette.ink}]}
@@ -95,6 +97,5 @@ const styles = StyleSheet.create({
     borderRadius: radius.md,
   },
   title: {textAlign: 'center'},
-  pressed: {opacity: 0.7},
   disabled: {opacity: 0.4},
 });

@@ -3,7 +3,7 @@ import {Image, StyleSheet, View} from 'react-native';
 import type {PurchaseEvent} from '#/ledger/feeds/events';
 import {useDisplayUri} from '#/platform/display-uri';
 import {isPdf} from '#/platform/kept-files';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted} from '#/ui/kit/Text';
 import {PdfTile} from '#/ui/photos/PdfTile';
@@ -53,11 +53,7 @@ function Preview({uri, onPress}: {uri: string; onPress: () => void}) {
       role="button"
       aria-label="Открыть фото чека"
       onPress={onPress}
-      style={({pressed}) => [
-        styles.preview,
-        {backgroundColor: palette.surface2},
-        pressed && styles.pressed,
-      ]}
+      style={fading([styles.preview, {backgroundColor: palette.surface2}], 0.7)}
     >
       {address && <Image source={{uri: address}} resizeMode="cover" style={styles.photo} />}
     </Pressable>
@@ -67,5 +63,4 @@ function Preview({uri, onPress}: {uri: string; onPress: () => void}) {
 const styles = StyleSheet.create({
   preview: {height: 140, borderRadius: radius.md, overflow: 'hidden'},
   photo: {width: '100%', height: '100%'},
-  pressed: {opacity: 0.7},
 });

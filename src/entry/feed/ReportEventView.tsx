@@ -8,7 +8,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {sendText} from '#/ui/dialogs/send-text';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Row} from '#/ui/kit/Row';
 import {IconText, Muted} from '#/ui/kit/Text';
 import {TAP_MIN} from '#/ui/theme';
@@ -75,7 +75,7 @@ function CommentLine({comment, onHide}: {comment: LinkComment; onHide: () => unk
       role="button"
       accessibilityHint="Скрыть комментарий или пожаловаться"
       onPress={choose}
-      style={({pressed}) => [styles.comment, pressed && styles.pressed]}
+      style={fading(styles.comment)}
     >
       <IconText icon="message-square" tone="muted">
         {`${comment.author}: ${comment.text}`}
@@ -86,5 +86,4 @@ function CommentLine({comment, onHide}: {comment: LinkComment; onHide: () => unk
 
 const styles = StyleSheet.create({
   comment: {minHeight: TAP_MIN, justifyContent: 'center'},
-  pressed: {opacity: 0.6},
 });

@@ -4,7 +4,7 @@ import {reserveOf} from '#/ledger/crews/reserve';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -33,7 +33,7 @@ export function LyingMaterial({data, onMoveAll}: LyingMaterialProps) {
         aria-expanded={showsLines}
         disabled={!summary}
         onPress={() => setOpen(!isOpen)}
-        style={({pressed}) => [styles.head, pressed && styles.pressed]}
+        style={fading(styles.head)}
       >
         <View style={styles.texts}>
           <Title>Материал на объекте</Title>
@@ -82,5 +82,4 @@ const styles = StyleSheet.create({
   texts: {flex: 1},
   turned: {transform: [{rotate: '90deg'}]},
   line: {gap: 2, paddingVertical: spacing.xs},
-  pressed: {opacity: 0.6},
 });

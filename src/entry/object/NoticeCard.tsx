@@ -1,6 +1,5 @@
-import {StyleSheet} from 'react-native';
 import {Card} from '#/ui/kit/Card';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
 import {Body, Muted} from '#/ui/kit/Text';
 import {usePalette} from '#/ui/theme';
@@ -26,7 +25,7 @@ export function NoticeCard({title, note, danger, onPress, onLongPress, hint}: No
       onPress={onPress}
       onLongPress={onLongPress}
       delayLongPress={LONG_PRESS_MS}
-      style={({pressed}) => pressed && styles.pressed}
+      style={fading(null, 0.7)}
     >
       <Card style={!danger && {backgroundColor: bronzeTint, borderColor: line}}>
         <Body bold={!danger} danger={danger}>
@@ -37,5 +36,3 @@ export function NoticeCard({title, note, danger, onPress, onLongPress, hint}: No
     </Pressable>
   );
 }
-
-const styles = StyleSheet.create({pressed: {opacity: 0.7}});

@@ -11,7 +11,7 @@ import {cardSlices} from '#/ui/kit/Card';
 import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
 import {LongScreen} from '#/ui/kit/LongScreen';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
 import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
 import {Muted} from '#/ui/kit/Text';
@@ -213,7 +213,7 @@ function WorkName({name, children, ...rename}: WorkNameProps) {
       {...rename}
       role="button"
       aria-label={`Переименовать «${name}»`}
-      style={({pressed}) => [styles.name, pressed && styles.pressed]}
+      style={fading(styles.name)}
     >
       <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
       {children}
@@ -228,7 +228,7 @@ function Price({name, price, onPress}: {name: string; price: Money; onPress: () 
       role="button"
       aria-label={`Цена «${name}»: ${formatRub(price)}`}
       onPress={onPress}
-      style={({pressed}) => [styles.amount, pressed && styles.pressed]}
+      style={fading(styles.amount)}
     >
       <Text style={[type.bodyStrong, tabular, {color: palette.bronzeLink}]}>
         {formatRub(price)}
@@ -252,5 +252,4 @@ const styles = StyleSheet.create({
   amount: {minHeight: TAP_MIN, justifyContent: 'center', paddingLeft: spacing.sm},
   priceInput: {width: 132, marginLeft: spacing.sm, textAlign: 'right'},
   bin: {marginRight: -spacing.md},
-  pressed: {opacity: 0.6},
 });

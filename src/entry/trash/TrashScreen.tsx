@@ -10,7 +10,7 @@ import {Card, cardSlices} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -63,7 +63,7 @@ function DeletedRecord({row, onRestore}: {row: TrashRow; onRestore: () => void})
         role="button"
         aria-label={`Вернуть «${row.label}»`}
         onPress={onRestore}
-        style={({pressed}) => [styles.restore, pressed && styles.pressed]}
+        style={fading(styles.restore, 0.7)}
       >
         <Icon name="undo-2" size={20} color={ink} />
         <Text style={[type.chip, {color: ink}]}>Вернуть</Text>
@@ -83,5 +83,4 @@ const styles = StyleSheet.create({
     gap: spacing.xs,
     borderRadius: radius.md,
   },
-  pressed: {opacity: 0.7},
 });

@@ -6,7 +6,7 @@ import {onKeys} from '#/platform/keyboard';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Icon} from '#/ui/kit/Icon';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted, Warning} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import {UnitChoice} from '#/widgets/prices/UnitChoice';
@@ -70,7 +70,7 @@ export const ReviewRowCard = memo(function ReviewRowCard({
           aria-label={`${rowTitle(row)}, править`}
           aria-expanded={open}
           onPress={() => setOpen(!open)}
-          style={({pressed}) => [styles.opener, pressed && styles.pressed]}
+          style={fading(styles.opener)}
         >
           <View style={styles.texts}>
             <Body bold>{rowTitle(row)}</Body>
@@ -132,7 +132,7 @@ function AcceptBox({row, onChange}: RowProps) {
       disabled={disabled}
       onPress={toggle}
       {...(!disabled && onKeys({' ': toggle}))}
-      style={({pressed}) => [styles.box, pressed && styles.pressed, disabled && styles.disabled]}
+      style={fading([styles.box, disabled && styles.disabled])}
     >
       <Icon
         name={row.accept ? 'square-check' : 'square'}
@@ -156,6 +156,5 @@ const styles = StyleSheet.create({
   opener: {flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm},
   texts: {flex: 1, gap: spacing.xs},
   chips: {flexDirection: 'row', flexWrap: 'wrap', gap: spacing.xs},
-  pressed: {opacity: 0.6},
   disabled: {opacity: 0.35},
 });

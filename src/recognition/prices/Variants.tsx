@@ -2,7 +2,7 @@ import {StyleSheet, View} from 'react-native';
 import type {Money, PriceVariant, ReviewRow} from '#/domain';
 import {formatRub} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import type {SourceNames} from './price-import';
@@ -50,11 +50,13 @@ function Variant({variant: {price, count}, selected, from, onPress}: VariantProp
       aria-label={[`${formatRub(price)}, встречается ${count}`, from].filter(Boolean).join(', ')}
       onPress={pick}
       {...onKeys({' ': pick})}
-      style={({pressed}) => [
-        styles.variant,
-        {borderColor: selected ? palette.ink : palette.control, backgroundColor: palette.field},
-        pressed && styles.pressed,
-      ]}
+      style={fading(
+        [
+          styles.variant,
+          {borderColor: selected ? palette.ink : palette.control, backgroundColor: palette.field},
+        ],
+        0.7,
+      )}
     >
       <Body bold={selected}>{`${formatRub(price)} (${count})`}</Body>
       {from !== '' && <Muted>{from}</Muted>}
@@ -72,5 +74,4 @@ const styles = StyleSheet.create({
     borderWidth: 1.5,
     borderRadius: radius.md,
   },
-  pressed: {opacity: 0.7},
 });

@@ -4,7 +4,7 @@ import {reportNote, statusOf} from '#/reports/records/status-texts';
 import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {MoneyText} from '#/ui/kit/Money';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import type {ReportListItem} from './object-reports';
 import {StatusChip} from './StatusChip';
@@ -41,11 +41,10 @@ function ReportRow({report, first, onPress}: ReportRowProps) {
       role="button"
       aria-label={`Отчёт ${period}, ${statusOf(report)}`}
       onPress={onPress}
-      style={({pressed}) => [
+      style={fading([
         styles.row,
         !first && {borderTopWidth: StyleSheet.hairlineWidth, borderColor: palette.line},
-        pressed && styles.pressed,
-      ]}
+      ])}
     >
       <View style={styles.texts}>
         <View style={styles.line}>
@@ -87,5 +86,4 @@ const styles = StyleSheet.create({
   line: {flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.sm, rowGap: 2},
   grows: {flex: 1},
   right: {marginLeft: 'auto'},
-  pressed: {opacity: 0.6},
 });

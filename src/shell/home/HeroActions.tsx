@@ -3,7 +3,7 @@ import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
 import {radius, spacing, tapLight, type, usePalette} from '#/ui/theme';
 
@@ -24,11 +24,7 @@ export function HeroActions({isNext}: {isNext: boolean}) {
         role="button"
         aria-label={DICTATE}
         onPress={() => open('/voice')}
-        style={({pressed}) => [
-          styles.hero,
-          {backgroundColor: fill, borderColor: border},
-          pressed && styles.pressed,
-        ]}
+        style={fading([styles.hero, {backgroundColor: fill, borderColor: border}], 0.7)}
       >
         <Icon name="mic" size={32} color={text} />
         <View style={styles.texts}>
@@ -53,11 +49,7 @@ function Tile({icon, title, hint, route}: TileProps) {
       role="button"
       aria-label={title}
       onPress={() => open(route)}
-      style={({pressed}) => [
-        styles.tile,
-        {backgroundColor: surface, borderColor: line},
-        pressed && styles.pressed,
-      ]}
+      style={fading([styles.tile, {backgroundColor: surface, borderColor: line}], 0.7)}
     >
       <Icon name={icon} size={24} color={ink} />
       <Text style={[type.bodyStrong, {color: ink}]}>{title}</Text>
@@ -86,5 +78,4 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: radius.lg,
   },
-  pressed: {opacity: 0.7},
 });

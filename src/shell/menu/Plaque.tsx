@@ -1,7 +1,7 @@
 import {StyleSheet, Text, View} from 'react-native';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {spacing, type, usePalette} from '#/ui/theme';
 
 type PlaqueProps = {
@@ -21,11 +21,10 @@ export function Plaque({caption, title, hint, icon, onPress}: PlaqueProps) {
       role="button"
       aria-label={`${caption}: ${title}`}
       onPress={onPress}
-      style={({pressed}) => [
-        styles.plaque,
-        {backgroundColor: palette.surface, borderColor: palette.line},
-        pressed && styles.pressed,
-      ]}
+      style={fading(
+        [styles.plaque, {backgroundColor: palette.surface, borderColor: palette.line}],
+        0.75,
+      )}
     >
       {icon && <Icon name={icon} size={27} color={palette.bronzeLink} />}
       <View style={styles.texts}>
@@ -51,5 +50,4 @@ const styles = StyleSheet.create({
     borderRadius: 20,
   },
   texts: {flex: 1},
-  pressed: {opacity: 0.75},
 });

@@ -6,7 +6,7 @@ import {inLine} from '#/domain';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {LetterAvatar} from '#/ui/kit/LetterAvatar';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {fs, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -69,11 +69,7 @@ function SharedObject({object}: {object: MemberObjectList['objects'][number]}) {
 
 function LinkCard({to, children}: {to: Href; children: ReactNode}) {
   return (
-    <Pressable
-      role="button"
-      onPress={() => router.push(to)}
-      style={({pressed}) => pressed && styles.pressed}
-    >
+    <Pressable role="button" onPress={() => router.push(to)} style={fading(null, 0.7)}>
       <Card>{children}</Card>
     </Pressable>
   );
@@ -83,5 +79,4 @@ const styles = StyleSheet.create({
   row: {flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: 12},
   names: {flex: 1},
   unsent: {marginLeft: 'auto'},
-  pressed: {opacity: 0.7},
 });

@@ -8,7 +8,7 @@ import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {Card} from '#/ui/kit/Card';
 import {MoneyText} from '#/ui/kit/Money';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {ShareBar} from '#/ui/kit/ShareBar';
 import {Muted, StatusBadge} from '#/ui/kit/Text';
 import {debtView, share} from '#/ui/numbers/money-text';
@@ -44,7 +44,7 @@ export const ObjectRow = memo(function ObjectRow({
     <Pressable
       role="button"
       onPress={() => router.push({pathname: '/object/[id]', params: {id}})}
-      style={({pressed}) => [styles.row, pressed && styles.pressed]}
+      style={fading(styles.row, 0.7)}
     >
       <Card>
         <View style={styles.head}>
@@ -87,7 +87,6 @@ export const ObjectRow = memo(function ObjectRow({
 
 const styles = StyleSheet.create({
   row: {marginBottom: spacing.md},
-  pressed: {opacity: 0.7},
   // The figures move below a name that needs the whole line: flats of one house differ at its end.
   head: {flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: 12},
   object: {flexDirection: 'row', flexGrow: 1, flexShrink: 1, alignItems: 'center', gap: 12},

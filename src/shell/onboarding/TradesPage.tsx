@@ -13,7 +13,7 @@ import {Button} from '#/ui/kit/Button';
 import {Icon} from '#/ui/kit/Icon';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {PinnedFooter} from '#/ui/kit/PinnedFooter';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, tapSelect, usePalette} from '#/ui/theme';
@@ -127,11 +127,13 @@ function TradeCard({trade, picked, onPress}: TradeCardProps) {
       aria-label={`${trade.title}. ${trade.description}`}
       onPress={toggle}
       {...onKeys({' ': toggle})}
-      style={({pressed}) => [
-        styles.trade,
-        {backgroundColor: palette.surface, borderColor: picked ? palette.accent : palette.line},
-        pressed && styles.pressed,
-      ]}
+      style={fading(
+        [
+          styles.trade,
+          {backgroundColor: palette.surface, borderColor: picked ? palette.accent : palette.line},
+        ],
+        0.7,
+      )}
     >
       <Icon
         name={picked ? 'square-check' : 'square'}
@@ -159,5 +161,4 @@ const styles = StyleSheet.create({
     borderRadius: radius.lg,
   },
   texts: {flex: 1},
-  pressed: {opacity: 0.7},
 });

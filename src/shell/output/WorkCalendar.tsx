@@ -4,7 +4,7 @@ import {toIsoDate} from '#/domain';
 import type {MonthsAround, MonthView} from '#/ui/dates/calendar-month';
 import {Month, MonthDay} from '#/ui/dates/Month';
 import {Card} from '#/ui/kit/Card';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
 import {TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
 import {missedWorkdays} from './missed-workdays';
@@ -87,7 +87,7 @@ export function WorkCalendar({
         <Pressable
           role="button"
           onPress={() => router.push({pathname: '/output/new', params: {workDate: forgotten}})}
-          style={({pressed}) => [styles.missed, pressed && styles.pressed]}
+          style={fading(styles.missed)}
         >
           <Text style={[type.body, {color: palette.bronzeLink}]}>
             {`Пропущенные будни · ${missed.length} - не забыли записать?`}
@@ -112,5 +112,4 @@ const styles = StyleSheet.create({
   },
   dot: {width: 5, height: 5, borderRadius: 2.5},
   missed: {minHeight: TAP_MIN, justifyContent: 'center'},
-  pressed: {opacity: 0.6},
 });

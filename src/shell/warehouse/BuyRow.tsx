@@ -3,7 +3,7 @@ import {StyleSheet, Text, View} from 'react-native';
 import type {BuyRow as BuyItem} from '#/ledger/buying/buy-list';
 import {onKeys} from '#/platform/keyboard';
 import {Icon} from '#/ui/kit/Icon';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Muted} from '#/ui/kit/Text';
 import {TAP_MIN, type, usePalette} from '#/ui/theme';
@@ -32,7 +32,7 @@ export function BuyRow({b, sub, onToggle}: BuyRowProps) {
         aria-label={isDone ? 'Снять отметку' : done}
         onPress={() => onToggle(b)}
         {...onKeys({' ': () => onToggle(b)})}
-        style={({pressed}) => [styles.check, pressed && styles.pressed]}
+        style={fading(styles.check)}
       >
         <CheckCircle on={isDone} color={palette.plus} mark={palette.surface} />
       </Pressable>
@@ -88,5 +88,4 @@ const styles = StyleSheet.create({
   },
   texts: {flex: 1, paddingVertical: 6},
   done: {textDecorationLine: 'line-through'},
-  pressed: {opacity: 0.6},
 });

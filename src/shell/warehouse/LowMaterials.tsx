@@ -7,7 +7,7 @@ import {onKeys} from '#/platform/keyboard';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -63,7 +63,7 @@ export function LowMaterials({low}: {low: ReturnType<typeof lowNotInList>}) {
           aria-checked={picked.has(id)}
           onPress={() => toggle(id)}
           {...onKeys({' ': () => toggle(id)})}
-          style={({pressed}) => [styles.material, pressed && styles.pressed]}
+          style={fading(styles.material)}
         >
           <CheckCircle on={picked.has(id)} color={palette.bronze} mark={palette.onBronze} />
           <View style={styles.name}>
@@ -84,5 +84,4 @@ export function LowMaterials({low}: {low: ReturnType<typeof lowNotInList>}) {
 const styles = StyleSheet.create({
   material: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: TAP_MIN},
   name: {flex: 1},
-  pressed: {opacity: 0.6},
 });

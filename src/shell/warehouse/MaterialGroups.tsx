@@ -8,7 +8,7 @@ import {groupMaterials} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {cardSlices} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {groupSubtitle, isOpened, readOpened, saveOpened} from './material-groups';
@@ -63,7 +63,7 @@ function GroupHead({block, open, onToggle}: GroupHeadProps) {
       aria-label={`${block.label}, ${subtitle}`}
       aria-expanded={open}
       onPress={() => onToggle(block.key, open)}
-      style={({pressed}) => [styles.head, pressed && styles.pressed]}
+      style={fading(styles.head)}
     >
       <View style={styles.texts}>
         <Text style={[type.heading, {color: palette.ink}]}>{block.label}</Text>
@@ -80,5 +80,4 @@ const styles = StyleSheet.create({
   head: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: TAP_MIN},
   texts: {flex: 1},
   turned: {transform: [{rotate: '90deg'}]},
-  pressed: {opacity: 0.6},
 });

@@ -4,7 +4,7 @@ import {StyleSheet, Text, View} from 'react-native';
 import {capitalized, formatMonth, toIsoDate} from '#/domain';
 import {chosenButton} from '#/platform/chosen-button';
 import {IconButton} from '#/ui/kit/IconButton';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {TAP_MIN, type, usePalette} from '#/ui/theme';
 import type {MonthsAround, MonthView} from './calendar-month';
 import {monthGrid, shiftMonth, WEEKDAYS} from './calendar-month';
@@ -93,7 +93,7 @@ export function MonthDay({label, chosen, disabled, onPress, children}: MonthDayP
       {...chosenButton(chosen)}
       disabled={disabled}
       onPress={onPress}
-      style={({pressed}) => [styles.day, pressed && styles.pressed]}
+      style={fading(styles.day)}
     >
       {children}
     </Pressable>
@@ -105,5 +105,4 @@ const styles = StyleSheet.create({
   week: {flexDirection: 'row'},
   centred: {flex: 1, textAlign: 'center'},
   day: {flex: 1, minHeight: TAP_MIN, alignItems: 'center', justifyContent: 'center', gap: 2},
-  pressed: {opacity: 0.6},
 });

@@ -3,7 +3,7 @@ import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
-import {Pressable} from './Pressable';
+import {fading, Pressable} from './Pressable';
 
 export type ActionTile = {
   icon: IconName;
@@ -23,15 +23,17 @@ export function ActionTiles({tiles}: {tiles: readonly ActionTile[]}) {
           role="button"
           aria-label={label}
           onPress={onPress}
-          style={({pressed}) => [
-            styles.tile,
-            {
-              width: tileWidth(label),
-              backgroundColor: palette.surface,
-              borderColor: palette.line,
-            },
-            pressed && styles.pressed,
-          ]}
+          style={fading(
+            [
+              styles.tile,
+              {
+                width: tileWidth(label),
+                backgroundColor: palette.surface,
+                borderColor: palette.line,
+              },
+            ],
+            0.7,
+          )}
         >
           <Icon name={icon} size={22} color={palette.ink} />
           <Text numberOfLines={2} style={[type.chip, styles.label, {color: palette.ink}]}>
@@ -65,5 +67,4 @@ const styles = StyleSheet.create({
     borderRadius: 14,
   },
   label: {textAlign: 'center'},
-  pressed: {opacity: 0.7},
 });

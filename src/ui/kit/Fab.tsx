@@ -5,7 +5,7 @@ import {undoPlace} from '#/ui/undo/undo-place';
 import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
-import {Pressable} from './Pressable';
+import {fading, Pressable} from './Pressable';
 
 type FabAction = {
   icon: IconName;
@@ -40,12 +40,7 @@ export function Fab({main, extra, title, inStack}: FabProps) {
           role="button"
           aria-label={extra.label}
           onPress={pressing(extra)}
-          style={({pressed}) => [
-            styles.shadow,
-            styles.extra,
-            {backgroundColor: palette.surface2},
-            pressed && styles.extraPressed,
-          ]}
+          style={fading([styles.shadow, styles.extra, {backgroundColor: palette.surface2}], 0.7)}
         >
           <Icon name={extra.icon} size={20} color={palette.ink} />
         </Pressable>
@@ -113,5 +108,4 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     justifyContent: 'center',
   },
-  extraPressed: {opacity: 0.7},
 });

@@ -3,7 +3,7 @@ import {StyleSheet} from 'react-native';
 import {TAP_MIN, usePalette} from '#/ui/theme';
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
-import {Pressable} from './Pressable';
+import {fading, Pressable} from './Pressable';
 
 export type IconButtonProps = {
   icon: IconName;
@@ -38,12 +38,7 @@ export function IconButton({
       disabled={disabled}
       repeats={repeats}
       onPress={onPress}
-      style={({pressed}) => [
-        styles.button,
-        style,
-        pressed && styles.pressed,
-        disabled && styles.disabled,
-      ]}
+      style={fading([styles.button, style, disabled && styles.disabled])}
     >
       <Icon name={icon} size={22} color={color ?? (quiet ? inkMuted : ink)} />
     </Pressable>
@@ -52,6 +47,5 @@ export function IconButton({
 
 const styles = StyleSheet.create({
   button: {width: TAP_MIN, height: TAP_MIN, alignItems: 'center', justifyContent: 'center'},
-  pressed: {opacity: 0.6},
   disabled: {opacity: 0.3},
 });

@@ -3,7 +3,7 @@ import {StyleSheet, Text, View} from 'react-native';
 import type {Tone} from '#/ui/numbers/money-text';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
 import {MoneyText} from './Money';
-import {Pressable} from './Pressable';
+import {fading, Pressable} from './Pressable';
 import {LONG_PRESS_MS, PressRow} from './PressRow';
 
 type ListItemProps = {
@@ -70,7 +70,7 @@ export function ListItem({
       onPress={onPress}
       onLongPress={onLongPress}
       delayLongPress={LONG_PRESS_MS}
-      style={({pressed}) => [styles.item, pressed && styles.pressed]}
+      style={fading(styles.item)}
     >
       {content}
     </Pressable>
@@ -89,5 +89,4 @@ const styles = StyleSheet.create({
   },
   texts: {flex: 1},
   right: {marginLeft: 'auto'},
-  pressed: {opacity: 0.6},
 });

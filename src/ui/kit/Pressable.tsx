@@ -1,5 +1,11 @@
 import {useId} from 'react';
-import type {GestureResponderEvent, PressableProps as NativeProps} from 'react-native';
+import type {
+  GestureResponderEvent,
+  PressableProps as NativeProps,
+  PressableStateCallbackType,
+  StyleProp,
+  ViewStyle,
+} from 'react-native';
 // eslint-disable-next-line no-restricted-imports -- the one that all others are
 import {Pressable as NativePressable} from 'react-native';
 import {isSecondTap} from '#/platform/double-tap';
@@ -24,3 +30,8 @@ export function Pressable({onPress, repeats = false, ...props}: PressableProps) 
   };
   return <NativePressable {...props} onPress={onPress && press} />;
 }
+
+/** The `style` of what fades while it is pressed. */
+export const fading =
+  (style: StyleProp<ViewStyle>, opacity = 0.6) =>
+  ({pressed}: PressableStateCallbackType): StyleProp<ViewStyle> => [style, pressed && {opacity}];

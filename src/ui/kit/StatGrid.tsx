@@ -3,7 +3,7 @@ import type {Tone} from '#/ui/numbers/money-text';
 import {fontOf, fs, spacing, tabular, type, usePalette} from '#/ui/theme';
 import {useColumnWidth} from './Column';
 import {FittedText} from './FittedText';
-import {Pressable} from './Pressable';
+import {fading, Pressable} from './Pressable';
 
 export type StatCell = {
   /** Unique within its grid. */
@@ -57,11 +57,7 @@ function Cell({cell, labelBelow}: {cell: StatCell; labelBelow?: boolean}) {
   ];
   if (!cell.onPress) return <View style={look}>{content}</View>;
   return (
-    <Pressable
-      role="button"
-      onPress={cell.onPress}
-      style={({pressed}) => [look, pressed && styles.pressed]}
-    >
+    <Pressable role="button" onPress={cell.onPress} style={fading(look, 0.7)}>
       {content}
     </Pressable>
   );
@@ -93,5 +89,4 @@ const styles = StyleSheet.create({
     borderRadius: 10,
   },
   wide: {flexBasis: '100%'},
-  pressed: {opacity: 0.7},
 });

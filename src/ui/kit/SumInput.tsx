@@ -9,7 +9,7 @@ import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {Icon} from './Icon';
 import {Input} from './Input';
 import {touchField, watchSum} from './open-sum';
-import {Pressable} from './Pressable';
+import {fading, Pressable} from './Pressable';
 
 type SumInputProps = {
   'aria-label': string;
@@ -100,11 +100,10 @@ function Key({name, onPress, children}: KeyProps) {
       role="button"
       aria-label={name}
       onPress={onPress}
-      style={({pressed}) => [
-        styles.key,
-        {backgroundColor: palette.surface2, borderColor: palette.control},
-        pressed && styles.pressed,
-      ]}
+      style={fading(
+        [styles.key, {backgroundColor: palette.surface2, borderColor: palette.control}],
+        0.7,
+      )}
     >
       {typeof children === 'string' ? (
         <Text style={[fontOf(type.bodyStrong), {fontSize: fs(20), color: palette.ink}]}>
@@ -128,5 +127,4 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: 10,
   },
-  pressed: {opacity: 0.7},
 });

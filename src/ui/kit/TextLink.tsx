@@ -1,6 +1,6 @@
 import {StyleSheet, Text} from 'react-native';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
-import {Pressable} from './Pressable';
+import {fading, Pressable} from './Pressable';
 
 type TextLinkProps = {
   title: string;
@@ -15,12 +15,7 @@ type TextLinkProps = {
 export function TextLink({title, onPress, expanded, role = 'button'}: TextLinkProps) {
   const {bronzeLink} = usePalette();
   return (
-    <Pressable
-      role={role}
-      aria-expanded={expanded}
-      onPress={onPress}
-      style={({pressed}) => [styles.link, pressed && styles.pressed]}
-    >
+    <Pressable role={role} aria-expanded={expanded} onPress={onPress} style={fading(styles.link)}>
       <Text style={[type.small, styles.text, {color: bronzeLink}]}>{title}</Text>
     </Pressable>
   );
@@ -35,5 +30,4 @@ const styles = StyleSheet.create({
     marginVertical: -spacing.sm,
   },
   text: {textDecorationLine: 'underline'},
-  pressed: {opacity: 0.6},
 });

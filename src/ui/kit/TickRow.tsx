@@ -3,7 +3,7 @@ import {StyleSheet, View} from 'react-native';
 import {onKeys} from '#/platform/keyboard';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import {Icon} from './Icon';
-import {Pressable} from './Pressable';
+import {fading, Pressable} from './Pressable';
 import {Body, Muted} from './Text';
 
 type TickRowProps = {
@@ -32,7 +32,7 @@ export function TickRow({on, label, onPress, disabled = false, children, right}:
       disabled={disabled}
       onPress={toggle}
       {...(!disabled && onKeys({' ': toggle}))}
-      style={({pressed}) => [styles.row, pressed && styles.pressed, disabled && styles.disabled]}
+      style={fading([styles.row, disabled && styles.disabled])}
     >
       <Icon
         name={on ? 'square-check' : 'square'}
@@ -70,6 +70,5 @@ const styles = StyleSheet.create({
     paddingVertical: spacing.sm,
   },
   texts: {flex: 1, gap: spacing.xs / 2},
-  pressed: {opacity: 0.6},
   disabled: {opacity: 0.4},
 });

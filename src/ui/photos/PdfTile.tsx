@@ -3,7 +3,7 @@ import {shareFile} from '#/platform/share';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {showError} from '#/ui/errors/show-error';
 import {Icon} from '#/ui/kit/Icon';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 
 type PdfTileProps = {
@@ -32,7 +32,7 @@ export function PdfTile({uri, width = 84, height = 84, onDelete, wide}: PdfTileP
         role="button"
         aria-label="Открыть документ PDF"
         onPress={open}
-        style={({pressed}) => [styles.row, pressed && styles.pressed]}
+        style={fading(styles.row)}
       >
         <Icon name="file-text" size={22} color={palette.ink} />
         <Text style={[type.body, styles.title, {color: palette.ink}]}>Документ PDF</Text>
@@ -47,11 +47,10 @@ export function PdfTile({uri, width = 84, height = 84, onDelete, wide}: PdfTileP
         role="button"
         aria-label="Открыть документ PDF"
         onPress={open}
-        style={({pressed}) => [
+        style={fading([
           styles.tile,
           {height, borderColor: palette.line, backgroundColor: palette.surface},
-          pressed && styles.pressed,
-        ]}
+        ])}
       >
         <Text style={[type.bodyStrong, {color: palette.ink}]}>PDF</Text>
         <Text style={[type.small, {color: palette.inkMuted}]}>открыть</Text>
@@ -62,7 +61,7 @@ export function PdfTile({uri, width = 84, height = 84, onDelete, wide}: PdfTileP
           aria-label="Убрать документ PDF"
           hitSlop={{left: 8, right: 8}}
           onPress={remove}
-          style={({pressed}) => [styles.remove, pressed && styles.pressed]}
+          style={fading(styles.remove)}
         >
           <Text style={[type.small, {color: palette.bronzeLink}]}>убрать</Text>
         </Pressable>
@@ -81,5 +80,4 @@ const styles = StyleSheet.create({
     borderRadius: radius.md,
   },
   remove: {minHeight: TAP_MIN, alignItems: 'center', justifyContent: 'center'},
-  pressed: {opacity: 0.6},
 });

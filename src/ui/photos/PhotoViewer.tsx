@@ -13,7 +13,7 @@ import {useBackCloses} from '#/ui/hooks/useBackCloses';
 import {Column, useColumnWidth} from '#/ui/kit/Column';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {ZoomableImage} from './ZoomableImage';
 
@@ -144,11 +144,7 @@ type ActionProps = {icon: IconName; label: string; danger?: boolean; onPress: ()
 function Action({icon, label, danger, onPress}: ActionProps) {
   const palette = usePalette();
   return (
-    <Pressable
-      role="button"
-      onPress={onPress}
-      style={({pressed}) => [styles.action, pressed && styles.pressed]}
-    >
+    <Pressable role="button" onPress={onPress} style={fading(styles.action)}>
       <Icon name={icon} size={24} color={danger ? palette.danger : palette.ink} />
       <Text style={[type.small, {color: palette.ink}]}>{label}</Text>
     </Pressable>
@@ -167,5 +163,4 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     gap: 2,
   },
-  pressed: {opacity: 0.6},
 });

@@ -1,7 +1,7 @@
 import {Image, StyleSheet, Text} from 'react-native';
 import {isStillComing} from '#/domain/file-reference';
 import {useDisplayUri} from '#/platform/display-uri';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {radius, spacing, type, usePalette} from '#/ui/theme';
 
 type ThumbnailProps = {
@@ -26,11 +26,10 @@ export function Thumbnail({
       role="button"
       aria-label={label}
       onPress={onPress}
-      style={({pressed}) => [
+      style={fading([
         styles.photo,
         {width, height, borderColor: palette.line, backgroundColor: palette.surface2},
-        pressed && styles.pressed,
-      ]}
+      ])}
     >
       {isStillComing(uri) ? (
         <Text style={[type.small, styles.coming, {color: palette.inkMuted}]}>ещё грузится</Text>
@@ -46,5 +45,4 @@ export function Thumbnail({
 const styles = StyleSheet.create({
   photo: {borderWidth: StyleSheet.hairlineWidth, borderRadius: radius.md, overflow: 'hidden'},
   coming: {margin: spacing.sm},
-  pressed: {opacity: 0.6},
 });

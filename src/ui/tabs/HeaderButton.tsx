@@ -1,7 +1,7 @@
 import {StyleSheet} from 'react-native';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {HEADER_CIRCLE, HEADER_HIT_SLOP, HEADER_ICON, usePalette} from '#/ui/theme';
 
 type HeaderButtonProps = {
@@ -22,14 +22,13 @@ export function HeaderButton({icon, label, onPress, tinted}: HeaderButtonProps) 
       aria-label={label}
       hitSlop={HEADER_HIT_SLOP}
       onPress={onPress}
-      style={({pressed}) => [
+      style={fading([
         styles.circle,
         {
           backgroundColor: tinted ? palette.bronzeTint : palette.surface,
           borderColor: palette.line,
         },
-        pressed && styles.pressed,
-      ]}
+      ])}
     >
       <Icon name={icon} size={HEADER_ICON} color={palette.ink} />
     </Pressable>
@@ -45,5 +44,4 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: HEADER_CIRCLE / 2,
   },
-  pressed: {opacity: 0.6},
 });

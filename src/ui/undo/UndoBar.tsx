@@ -3,7 +3,7 @@ import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {announce} from '#/platform/announce';
 import {onBackground} from '#/platform/app-state';
-import {Pressable} from '#/ui/kit/Pressable';
+import {fading, Pressable} from '#/ui/kit/Pressable';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {flushPendingDelete, undoPendingDelete} from './pending-delete';
 import {undoPlace} from './undo-place';
@@ -33,7 +33,7 @@ export function UndoBar() {
             role="button"
             aria-label="Вернуть удалённое"
             onPress={undoPendingDelete}
-            style={({pressed}) => [styles.undo, pressed && styles.pressed]}
+            style={fading(styles.undo)}
           >
             <Text style={[type.bodyStrong, {color: palette.bg}]}>Вернуть</Text>
           </Pressable>
@@ -59,5 +59,4 @@ const styles = StyleSheet.create({
   },
   text: {flex: 1},
   undo: {minHeight: TAP_MIN, justifyContent: 'center', paddingHorizontal: spacing.md},
-  pressed: {opacity: 0.6},
 });
