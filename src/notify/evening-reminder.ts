@@ -1,7 +1,7 @@
 import {insightsConfig} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import {getSetting} from '#/db/settings';
-import {elsewhere} from '#/ledger/stock/elsewhere';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {hadOutputWithoutReceipts} from './missing-receipts';
 import type {ReminderNotifications} from './reminder-sync';
 import {syncReminder} from './reminder-sync';
@@ -28,7 +28,7 @@ export function syncEveningReminder(
   const due = () => {
     const at = eveningTrigger(db);
     const title = 'Сегодня что-то докупал?';
-    const body = elsewhere(db, null)
+    const body = hasOtherDevice(db)
       ? 'Не внёс и на другом устройстве? Сфотографируй чек - разберу потом.'
       : 'Сфотографируй чек - разберу потом, в отчёт попадёт.';
     return at && {at, title, body};
