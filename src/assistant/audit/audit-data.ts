@@ -207,10 +207,9 @@ function readWorkTypes(db: Database): AuditData['workTypes'] {
 
 /** Who creates an object is asked about its namesakes, of which another device may not have heard yet. */
 function readObjectTwins(db: Database): AuditData['objectTwins'] {
-  const all = listObjects(db);
-  if (twinsAmong(all).length === 0 || !hadOtherDevice(db)) return [];
+  if (!hadOtherDevice(db)) return [];
   const owners = objectOwners(db);
-  return twinsAmong(all.filter(({id}) => !owners.has(id)));
+  return twinsAmong(listObjects(db).filter(({id}) => !owners.has(id)));
 }
 
 function twinsAmong(objects: readonly BuildingObject[]): AuditData['objectTwins'] {

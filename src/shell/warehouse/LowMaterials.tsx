@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import {StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import type {lowNotInList} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
@@ -9,7 +9,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted} from '#/ui/kit/Text';
-import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {CheckCircle} from './BuyRow';
 
@@ -67,7 +67,7 @@ export function LowMaterials({low}: {low: ReturnType<typeof lowNotInList>}) {
         >
           <CheckCircle on={picked.has(id)} color={palette.bronze} mark={palette.onBronze} />
           <View style={styles.name}>
-            <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
+            <Body>{name}</Body>
           </View>
         </Pressable>
       ))}

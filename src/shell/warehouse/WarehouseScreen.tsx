@@ -118,16 +118,15 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
 function StockSummary({materials}: {materials: readonly ListedMaterial[]}) {
   const palette = usePalette();
   const low = lowCount(materials);
-  const label = [type.small, {color: palette.inkMuted}];
   return (
     <Card style={styles.summary}>
       <View style={styles.value}>
-        <Text style={label}>На складе</Text>
+        <Muted>На складе</Muted>
         <Money value={formatRub(stockValue(materials))} size="lg" />
       </View>
       {low > 0 && (
         <View>
-          <Text style={label}>Заканчивается</Text>
+          <Muted>Заканчивается</Muted>
           <Text style={[type.moneyLg, {color: palette.minus}]}>{`${low} поз.`}</Text>
         </View>
       )}
