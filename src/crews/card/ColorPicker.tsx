@@ -1,6 +1,5 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {BRIGADE_COLORS, letterOn} from '#/domain';
-import {onKeys} from '#/platform/keyboard';
 import {Pressable} from '#/ui/kit/Pressable';
 import {fontOf, radius, type, usePalette} from '#/ui/theme';
 
@@ -12,7 +11,6 @@ export function ColorPicker({value, letter, onChange}: ColorPickerProps) {
     <View role="radiogroup" aria-label="Цвет бригады" style={styles.row}>
       {BRIGADE_COLORS.map(({hex, name}, index) => {
         const selected = index === value;
-        const choose = () => onChange(index);
         return (
           <Pressable
             key={hex}
@@ -20,8 +18,7 @@ export function ColorPicker({value, letter, onChange}: ColorPickerProps) {
             aria-label={name}
             aria-checked={selected}
             hitSlop={5}
-            onPress={choose}
-            {...onKeys({' ': choose})}
+            onPress={() => onChange(index)}
             style={[
               styles.dot,
               {backgroundColor: hex, borderColor: selected ? ink : 'transparent'},

@@ -2,7 +2,6 @@ import {memo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Money, ReviewRow, RowNeed, WorkUnit} from '#/domain';
 import {becomesNew, canAccept, isSettled, kopecksToInput, parseRubles} from '#/domain';
-import {onKeys} from '#/platform/keyboard';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Icon} from '#/ui/kit/Icon';
@@ -120,18 +119,16 @@ export const ReviewRowCard = memo(function ReviewRowCard({
 function AcceptBox({row, onChange}: RowProps) {
   const {ink, inkMuted} = usePalette();
   const disabled = !row.accept && !canAccept(row);
-  const toggle = () => {
-    tapSelect();
-    onChange(toggleAccept(row));
-  };
   return (
     <Pressable
       role="checkbox"
       aria-checked={row.accept}
       aria-label={row.accept ? 'Принять: да' : 'Принять: нет'}
       disabled={disabled}
-      onPress={toggle}
-      {...(!disabled && onKeys({' ': toggle}))}
+      onPress={() => {
+        tapSelect();
+        onChange(toggleAccept(row));
+      }}
       style={fading([styles.box, disabled && styles.disabled])}
     >
       <Icon

@@ -1,7 +1,6 @@
 import {StyleSheet, View} from 'react-native';
 import type {Money, PriceVariant, ReviewRow} from '#/domain';
 import {formatRub} from '#/domain';
-import {onKeys} from '#/platform/keyboard';
 import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
@@ -39,17 +38,15 @@ type VariantProps = {variant: PriceVariant; selected: boolean; from: string; onP
 
 function Variant({variant: {price, count}, selected, from, onPress}: VariantProps) {
   const palette = usePalette();
-  const pick = () => {
-    tapSelect();
-    onPress();
-  };
   return (
     <Pressable
       role="radio"
       aria-checked={selected}
       aria-label={[`${formatRub(price)}, встречается ${count}`, from].filter(Boolean).join(', ')}
-      onPress={pick}
-      {...onKeys({' ': pick})}
+      onPress={() => {
+        tapSelect();
+        onPress();
+      }}
       style={fading(
         [
           styles.variant,

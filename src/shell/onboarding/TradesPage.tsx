@@ -6,7 +6,6 @@ import type {Preset} from '#/content/preset-format';
 import {appDb, seedDeps} from '#/db/app-db';
 import {plural} from '#/domain';
 import {applyPresetFromCache} from '#/ledger/trades/onboarding';
-import {onKeys} from '#/platform/keyboard';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -116,17 +115,15 @@ type TradeCardProps = {trade: Preset; picked: boolean; onPress: () => void};
 
 function TradeCard({trade, picked, onPress}: TradeCardProps) {
   const palette = usePalette();
-  const toggle = () => {
-    tapSelect();
-    onPress();
-  };
   return (
     <Pressable
       role="checkbox"
       aria-checked={picked}
       aria-label={`${trade.title}. ${trade.description}`}
-      onPress={toggle}
-      {...onKeys({' ': toggle})}
+      onPress={() => {
+        tapSelect();
+        onPress();
+      }}
       style={fading(
         [
           styles.trade,

@@ -1,7 +1,6 @@
 import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import type {BuyRow as BuyItem} from '#/ledger/buying/buy-list';
-import {onKeys} from '#/platform/keyboard';
 import {Icon} from '#/ui/kit/Icon';
 import {fading, Pressable} from '#/ui/kit/Pressable';
 import {PressRow} from '#/ui/kit/PressRow';
@@ -31,7 +30,6 @@ export function BuyRow({b, sub, onToggle}: BuyRowProps) {
         aria-checked={isDone}
         aria-label={isDone ? 'Снять отметку' : done}
         onPress={() => onToggle(b)}
-        {...onKeys({' ': () => onToggle(b)})}
         style={fading(styles.check)}
       >
         <CheckCircle on={isDone} color={palette.plus} mark={palette.surface} />

@@ -3,7 +3,6 @@ import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import type {lowNotInList} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
-import {onKeys} from '#/platform/keyboard';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -62,7 +61,6 @@ export function LowMaterials({low}: {low: ReturnType<typeof lowNotInList>}) {
           role="checkbox"
           aria-checked={picked.has(id)}
           onPress={() => toggle(id)}
-          {...onKeys({' ': () => toggle(id)})}
           style={fading(styles.material)}
         >
           <CheckCircle on={picked.has(id)} color={palette.bronze} mark={palette.onBronze} />

@@ -1,5 +1,4 @@
 import {StyleSheet, Text, View} from 'react-native';
-import {onKeys} from '#/platform/keyboard';
 import {fontOf, fs, spacing, type, usePalette} from '#/ui/theme';
 import {Pressable} from './Pressable';
 
@@ -38,15 +37,13 @@ export function Choice<T extends string | number>({
       >
         {options.map(option => {
           const selected = option.value === value;
-          const choose = () => onChange(option.value);
           return (
             <Pressable
               key={option.value}
               role="radio"
               aria-checked={selected}
               hitSlop={4}
-              onPress={choose}
-              {...onKeys({' ': choose})}
+              onPress={() => onChange(option.value)}
               style={[
                 styles.segment,
                 selected && [styles.selected, {backgroundColor: palette.chipOn}],

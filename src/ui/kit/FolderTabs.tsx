@@ -1,5 +1,4 @@
 import {StyleSheet, Text, View} from 'react-native';
-import {onKeys} from '#/platform/keyboard';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {fontOf, fs, tabular, type, usePalette} from '#/ui/theme';
 import {Pressable} from './Pressable';
@@ -30,15 +29,13 @@ export function FolderTabs<T extends string | number>({
     >
       {options.map(option => {
         const selected = option.value === value;
-        const choose = () => onChange(option.value);
         return (
           <Pressable
             key={option.value}
             role="tab"
             aria-selected={selected}
             hitSlop={4}
-            onPress={choose}
-            {...onKeys({' ': choose})}
+            onPress={() => onChange(option.value)}
             style={[styles.tab, selected && [styles.selected, {backgroundColor: palette.chipOn}]]}
           >
             <Text

@@ -1,6 +1,5 @@
 import type {ReactNode} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {onKeys} from '#/platform/keyboard';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import {Icon} from './Icon';
 import {fading, Pressable} from './Pressable';
@@ -20,18 +19,16 @@ type TickRowProps = {
 
 export function TickRow({on, label, onPress, disabled = false, children, right}: TickRowProps) {
   const palette = usePalette();
-  const toggle = () => {
-    tapSelect();
-    onPress();
-  };
   return (
     <Pressable
       role="checkbox"
       aria-checked={on}
       aria-label={label}
       disabled={disabled}
-      onPress={toggle}
-      {...(!disabled && onKeys({' ': toggle}))}
+      onPress={() => {
+        tapSelect();
+        onPress();
+      }}
       style={fading([styles.row, disabled && styles.disabled])}
     >
       <Icon

@@ -1,7 +1,6 @@
 import type {BottomTabBarProps} from 'expo-router/tabs';
 import {StyleSheet, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
-import {onKeys} from '#/platform/keyboard';
 import {useColumnWidth} from '#/ui/kit/Column';
 import {FittedText} from '#/ui/kit/FittedText';
 import {Pressable} from '#/ui/kit/Pressable';
@@ -51,7 +50,6 @@ export function TabBar({state, descriptors, navigation}: TabBarProps) {
             aria-label={label}
             aria-selected={selected}
             onPress={press}
-            {...onKeys({' ': press})}
             onLongPress={() => navigation.emit({type: 'tabLongPress', target: route.key})}
             style={[
               styles.tab,
