@@ -2,15 +2,14 @@ import {useState} from 'react';
 import {AGE_MARK, HELP_URL, LEGAL_PUBLISHED, OFFER_URL, PRIVACY_URL} from '#/domain/maker';
 import {versionLabel} from '#/platform/app-info';
 import {buildCode} from '#/platform/build-code';
-import {openLink} from '#/platform/links';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Card} from '#/ui/kit/Card';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Row} from '#/ui/kit/Row';
 import {Title} from '#/ui/kit/Text';
+import {openPage} from '#/ui/navigation/open-page';
 import {InstallUpdateButton} from '#/update/site/InstallUpdateButton';
 import {isRuStoreBuild, ruStoreApi} from '#/update/store/app-store';
 import {checkRuStore} from '#/update/store/flow';
@@ -21,11 +20,9 @@ import {Offer} from './Offer';
 import type {FoundUpdate} from './offers';
 import {foundInStore, foundOnSite, siteTitle, storeTitle} from './offers';
 
-const opening = (address: string) => () => void openLink(address).catch(showError);
-
 const LEGAL_ROWS: readonly MenuRow[] = [
-  {icon: 'file-text', title: 'Оферта', onPress: opening(OFFER_URL)},
-  {icon: 'file-text', title: 'Политика обработки данных', onPress: opening(PRIVACY_URL)},
+  {icon: 'file-text', title: 'Оферта', onPress: () => openPage(OFFER_URL)},
+  {icon: 'file-text', title: 'Политика обработки данных', onPress: () => openPage(PRIVACY_URL)},
 ];
 
 function findUpdate(): Promise<FoundUpdate | null> {
@@ -63,7 +60,7 @@ export function AppVersionCard() {
             icon: 'circle-help',
             title: 'Все возможности',
             hint: 'справка на сайте',
-            onPress: opening(HELP_URL),
+            onPress: () => openPage(HELP_URL),
           },
           ...(LEGAL_PUBLISHED ? LEGAL_ROWS : []),
         ]}

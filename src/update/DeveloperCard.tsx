@@ -1,10 +1,9 @@
 import {DEVELOPER} from '#/domain/maker';
-import {openLink} from '#/platform/links';
-import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
+import {openPage} from '#/ui/navigation/open-page';
 
 export function DeveloperCard() {
   const {name, ogrnip, inn, address, email, phone} = DEVELOPER;
@@ -20,7 +19,7 @@ export function DeveloperCard() {
       <Button
         title="Написать на почту"
         kind="secondary"
-        onPress={() => void openLink(`mailto:${email}`).catch(showError)}
+        onPress={() => openPage(`mailto:${email}`)}
       />
     </Card>
   );

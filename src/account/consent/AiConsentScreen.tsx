@@ -1,7 +1,6 @@
 import {useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {AI_CONSENT_URL} from '#/domain';
-import {openLink} from '#/platform/links';
 import {
   AI_CONSENT_TEXT,
   AI_CONSENT_VERSION,
@@ -10,7 +9,6 @@ import {
 } from '#/server/identity/ai-consent';
 import {PROFILE_TITLE} from '#/server/identity/account-texts';
 import {runQueue} from '#/server/queue/queue-runner';
-import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -20,6 +18,7 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {TickRow} from '#/ui/kit/TickRow';
 import {leave} from '#/ui/navigation/leave';
+import {openPage} from '#/ui/navigation/open-page';
 import {CONSENT_CARD_TITLE} from './AiConsentRow';
 
 const AGREEMENT = 'Даю согласие на распознавание';
@@ -43,7 +42,7 @@ export function AiConsentScreen() {
         <Body>{AI_CONSENT_TEXT}</Body>
         <TextLink
           title={`Документ целиком (версия ${AI_CONSENT_VERSION}) - ${SHOWN_ADDRESS}`}
-          onPress={() => void openLink(AI_CONSENT_URL).catch(showError)}
+          onPress={() => openPage(AI_CONSENT_URL)}
         />
         {given ? (
           <Muted>{`Согласие уже дано. Отозвать - «Ещё → ${PROFILE_TITLE} → ${CONSENT_CARD_TITLE}».`}</Muted>

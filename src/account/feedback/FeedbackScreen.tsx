@@ -3,12 +3,11 @@ import {StyleSheet, Text} from 'react-native';
 import {appDb, seedDeps} from '#/db/app-db';
 import {DEVELOPER} from '#/domain/maker';
 import {fileExists} from '#/platform/kept-files';
-import {openLink} from '#/platform/links';
 import {keloClient} from '#/server/clients';
 import type {AccountView} from '#/server/formats/account';
 import {currentAccount} from '#/server/identity/account-store';
 import {PROFILE_TITLE, supportIdOf, supportLine} from '#/server/identity/account-texts';
-import {attempt, showError} from '#/ui/errors/show-error';
+import {attempt} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -18,6 +17,7 @@ import {Body, IconText, Muted, Title, Warning} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {TickRow} from '#/ui/kit/TickRow';
 import {leave} from '#/ui/navigation/leave';
+import {openPage} from '#/ui/navigation/open-page';
 import {type, usePalette} from '#/ui/theme';
 import type {LetterForm, LetterOpening} from './letter-form';
 import {keepLetter, openLetter, sendLetter} from './letter-form';
@@ -96,7 +96,7 @@ export function FeedbackScreen(opening: LetterOpening) {
       <TextLink
         role="link"
         title={`Или на почту ${DEVELOPER.email}`}
-        onPress={() => void openLink(NEW_MAIL).catch(showError)}
+        onPress={() => openPage(NEW_MAIL)}
       />
     </Screen>
   );

@@ -16,14 +16,14 @@ import {appDb, seedDeps} from '#/db/app-db';
 import {setSetting} from '#/db/settings';
 import {formatMoment} from '#/domain';
 import {CONSENT_URL, LEGAL_PUBLISHED, PRIVACY_URL} from '#/domain/maker';
-import {openLink} from '#/platform/links';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
-import {attempt, showError} from '#/ui/errors/show-error';
+import {attempt} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {openPage} from '#/ui/navigation/open-page';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import {FormerKey} from './FormerKey';
 import {KeyCard} from './KeyCard';
@@ -40,8 +40,6 @@ function readCloud() {
   };
 }
 
-const openDocument = (address: string) => void openLink(address).catch(showError);
-
 export function CloudBackupBlock() {
   const {appAlert} = useWorkspaceActions();
   const [cloud] = useDbQuery(readCloud);
@@ -52,7 +50,7 @@ export function CloudBackupBlock() {
   const askConsent = (title: string, give: () => void) =>
     appAlert(title, CLOUD_CONSENT_TEXT, [
       ...(LEGAL_PUBLISHED
-        ? [{text: 'Документ целиком', onPress: () => openDocument(CONSENT_URL)}]
+        ? [{text: 'Документ целиком', onPress: () => openPage(CONSENT_URL)}]
         : []),
       {text: 'Не сейчас', style: 'cancel'},
       {text: 'Даю согласие', onPress: () => void attempt(give)},
@@ -148,7 +146,7 @@ function CloudOffer({onEnable}: {onEnable: () => void}) {
         <Button
           title="Политика обработки данных"
           kind="secondary"
-          onPress={() => openDocument(PRIVACY_URL)}
+          onPress={() => openPage(PRIVACY_URL)}
         />
       )}
     </>

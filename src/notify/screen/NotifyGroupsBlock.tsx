@@ -9,18 +9,18 @@ import {syncPrefs} from '#/notify/prefs/sync-prefs';
 import type {LocalPushState} from '#/notify/prefs/view';
 import {NO_PUSH_TEXT, RUSTORE_INSTALL_TEXT} from '#/notify/prefs/view';
 import {localPushState} from '#/notify/push/device-providers';
-import {openLink} from '#/platform/links';
 import {pushServices} from '#/platform/push';
 import {keloClient} from '#/server/clients';
 import type {DeliveryChannel} from '#/server/formats/notify';
 import {currentAccount} from '#/server/identity/account-store';
-import {attempt, showError} from '#/ui/errors/show-error';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useOnlineFocus} from '#/ui/hooks/useOnlineFocus';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {openPage} from '#/ui/navigation/open-page';
 import type {ShownGroup} from './groups-block';
 import {groupsBlock} from './groups-block';
 
@@ -99,7 +99,7 @@ function NoPushCard({offersRustore}: {offersRustore: boolean}) {
           <Button
             title="Установить RuStore"
             kind="secondary"
-            onPress={() => void openLink(RUSTORE_INSTALL_URL).catch(showError)}
+            onPress={() => openPage(RUSTORE_INSTALL_URL)}
           />
         </>
       )}

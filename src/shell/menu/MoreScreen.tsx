@@ -4,9 +4,7 @@ import {appDb} from '#/db/app-db';
 import {getSetting} from '#/db/settings';
 import {HELP_URL} from '#/domain/maker';
 import {versionLabel} from '#/platform/app-info';
-import {openLink} from '#/platform/links';
 import {PROFILE_TITLE} from '#/server/identity/account-texts';
-import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Icon} from '#/ui/kit/Icon';
@@ -15,6 +13,7 @@ import type {MenuRow} from '#/ui/kit/MenuGroup';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Screen} from '#/ui/kit/Screen';
+import {openPage} from '#/ui/navigation/open-page';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {CHANNELS, openChannel} from './channels';
 import {Plaque} from './Plaque';
@@ -23,7 +22,7 @@ const CHANNEL_ROWS = CHANNELS.map((channel): MenuRow => ({
   icon: 'message-circle',
   title: channel.title,
   hint: channel.hint,
-  onPress: () => void openChannel(channel),
+  onPress: () => openChannel(channel),
 }));
 
 export function MoreScreen() {
@@ -41,7 +40,7 @@ export function MoreScreen() {
       icon: 'circle-help',
       title: 'Справка',
       hint: 'все возможности по шагам',
-      onPress: () => void openLink(HELP_URL).catch(showError),
+      onPress: () => openPage(HELP_URL),
     },
     {
       icon: 'message-circle',

@@ -4,8 +4,8 @@ import {
   TELEGRAM_CHANNEL_URL,
   VK_COMMUNITY_URL,
 } from '#/domain/maker';
-import {openAppLink, openLink} from '#/platform/links';
-import {showError} from '#/ui/errors/show-error';
+import {openAppLink} from '#/platform/links';
+import {openPage} from '#/ui/navigation/open-page';
 
 type ChannelLink = {title: string; hint: string; url: string; app?: string};
 
@@ -24,7 +24,7 @@ export const CHANNELS: readonly ChannelLink[] = [
 ].filter(({url}) => url);
 
 /** In its own app where the phone has it, else as a web page. */
-export function openChannel({url, app}: ChannelLink): Promise<void> {
-  const openPage = () => openLink(url).catch(showError);
-  return app ? openAppLink(app).catch(openPage) : openPage();
+export function openChannel({url, app}: ChannelLink): void {
+  if (app) void openAppLink(app).catch(() => openPage(url));
+  else openPage(url);
 }
