@@ -15,7 +15,7 @@ import {useNewForm} from '#/widgets/forms/useNewForm';
 import type {MaterialFields} from '#/widgets/materials/material-fields';
 import {fieldsOf, unitOfKind} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
-import {rememberCreatedMaterial} from '#/widgets/materials/created-material';
+import {rememberCreatedMaterial} from '#/widgets/materials/useNewMaterial';
 import {namesakesOf, stockedName} from './material-card';
 
 /** With `back`, the form that sent the user here takes the new material. */

@@ -31,7 +31,7 @@ export function useSiteDoubt(
   const {object, unknownSite, result} = dictation;
   const {site} = result;
   const db = useWorkspaceDb();
-  const makeObject = useNewObject(move, nameTold(unknownSite));
+  const makeObject = useNewObject(move);
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
   // Where corrected work belongs, its card says.
   const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);
@@ -81,7 +81,11 @@ export function useSiteDoubt(
     const buttons = tellApart(likely.length > 0 ? likely : calledBefore, whereabouts)
       .slice(0, MOST_OFFERED)
       .map(wayTo);
-    const newObject = {title: 'Новый объект', icon: 'plus', onPress: makeObject} as const;
+    const newObject = {
+      title: 'Новый объект',
+      icon: 'plus',
+      onPress: () => makeObject(undefined, nameTold(unknownSite)),
+    } as const;
     return {text: said, buttons: isUnknown ? [...buttons, newObject] : buttons};
   }
   if (others.length === 0) return null;

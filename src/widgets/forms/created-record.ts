@@ -1,19 +1,37 @@
-interface CreatedRecord {
-  remember: (id: string) => void;
-  take: () => string | null;
-}
+import {router, useFocusEffect} from 'expo-router';
+import {useCallback, useRef} from 'react';
 
-/** Hands a record made on the way back to the form that sent the user to make it. */
-export function createdRecord(): CreatedRecord {
+/** A record that a form lacks: the user makes it on the screen of that path, which hands it back. */
+export function createdRecord<Asked>(pathname: '/object/new' | '/material/new') {
   let created: string | null = null;
-  return {
-    remember(id) {
-      created = id;
-    },
-    take() {
-      const id = created;
-      created = null;
-      return id;
-    },
+  const take = (): string | null => {
+    const id = created;
+    created = null;
+    return id;
   };
+
+  /** Sends the user there, with the `name` that he has told; `onMade` gets the record once the form is in view again. */
+  function useNew(
+    onMade: (id: string, asked: Asked) => void,
+  ): (asked: Asked, name?: string) => void {
+    const asks = useRef<{asked: Asked} | null>(null);
+    useFocusEffect(
+      useCallback(() => {
+        // One made for a form that is gone by now is not for this one.
+        const made = take();
+        const request = asks.current;
+        asks.current = null;
+        if (made && request) onMade(made, request.asked);
+      }, [onMade]),
+    );
+    return useCallback((asked, name) => {
+      asks.current = {asked};
+      router.push({pathname, params: {back: '1', name}});
+    }, []);
+  }
+
+  const remember = (id: string): void => {
+    created = id;
+  };
+  return {remember, take, useNew};
 }

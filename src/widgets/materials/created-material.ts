@@ -1,7 +1,3 @@
-import {createdRecord} from '#/widgets/forms/created-record';
-
-export const {remember: rememberCreatedMaterial, take: takeCreatedMaterial} = createdRecord();
-
 interface Line {
   key: number;
   material_id: string | null;

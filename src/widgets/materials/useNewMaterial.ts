@@ -1,18 +1,6 @@
-import {router} from 'expo-router';
-import {useCallback} from 'react';
-import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
-import {takeCreatedMaterial} from './created-material';
+import {createdRecord} from '#/widgets/forms/created-record';
 
-/** Sends the user to make the material that a line of his form lacks; `onMade` gets it with the line. */
-export function useNewMaterial(
-  onMade: (id: string, line: number | null) => void,
-): (line: number | null, name?: string) => void {
-  const ask = useAskedRecord(takeCreatedMaterial, onMade);
-  return useCallback(
-    (line, name = '') => {
-      ask(line);
-      router.push({pathname: '/material/new', params: {back: '1', name}});
-    },
-    [ask],
-  );
-}
+/** The material is for a line of the form, if one has asked for it. */
+export const {remember: rememberCreatedMaterial, useNew: useNewMaterial} = createdRecord<
+  number | null
+>('/material/new');
