@@ -22,21 +22,18 @@ export function SourceAskWatcher() {
 
   useEffect(() => {
     currentPath.current = path;
-    const timer = setTimeout(() => void ask(), DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [path, ask]);
-
-  useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const stopWatching = onForeground(() => {
+    const rest = () => {
       clearTimeout(timer);
       timer = setTimeout(() => void ask(), DELAY_MS);
-    });
+    };
+    rest();
+    const stopWatching = onForeground(rest);
     return () => {
       stopWatching();
       clearTimeout(timer);
     };
-  }, [ask]);
+  }, [path, ask]);
 
   return null;
 }
