@@ -18,6 +18,8 @@ export interface ReportLine {
   stock?: boolean;
   reusable?: boolean;
   zone?: string;
+  /** The room that a billed price stands for which was recorded without one. */
+  priced_room?: string | undefined;
   /** The work type or the material; lines of older versions and charges have none. */
   source_id?: string;
   /** On stored lines: that has been deleted since, or merged into another. */
@@ -238,7 +240,7 @@ export function sumTakenOut(lines: readonly ReportLine[]): Money {
   );
 }
 
-type LineInRoom = LineFigures & {zone?: string | null};
+type LineInRoom = LineFigures & {zone?: string | null; priced_room?: string | undefined};
 
 /** An own line that may stand for work. Delivery stands for none: who bills material first has it there. */
 export const isAgreedSum = (line: LineFigures): boolean =>
@@ -261,6 +263,12 @@ const isOwnPrice = ({name}: {name?: string}): boolean => name !== undefined && n
 export const isBilledPrice = (line: LineInRoom): boolean =>
   isOwnPrice(line) && line.qty_billed * line.price_billed > 0;
 
+const FLAT = /(?<!\p{L})(?:квартир|дом|дач|офис)/iu;
+
+/** It may stand for the work of all rooms. */
+export const isFlatPrice = (line: LineInRoom): boolean =>
+  isBilledPrice(line) && FLAT.test(line.name);
+
 /** What one room is called: «Санузел под ключ» in «Ванная» is its price, and on «2 этаж» a part of the work. */
 const ONE_ROOM = [
   'санузел|с/у|туалет|ванная(?: комната)?',
@@ -270,7 +278,8 @@ const ONE_ROOM = [
 
 /** A line that charges all of a room at once: one of the user's own, or work that is recorded so. */
 export const isRoomPrice = (line: LineInRoom): boolean =>
-  Boolean(line.zone) && (isAgreedSum(line) || (isBilledPrice(line) && isOfAll(line)));
+  Boolean(line.priced_room) ||
+  (Boolean(line.zone) && (isAgreedSum(line) || (isBilledPrice(line) && isOfAll(line))));
 
 function isOfAll({name, zone}: LineInRoom): boolean {
   const [room = ''] = name.replaceAll(OF_WHOLE, '').match(/\p{L}[\p{L} ]*\p{L}/u) ?? [];
@@ -287,7 +296,9 @@ export const chargesOfRoom = <Line extends LineInRoom>(
 ): Line[] =>
   isOwnPrice(work)
     ? []
-    : bill.filter(line => isRoomPrice(line) && roomKey(line.zone) === roomKey(work.zone));
+    : bill.filter(
+        line => isRoomPrice(line) && roomKey(line.priced_room ?? line.zone) === roomKey(work.zone),
+      );
 
 /** The user's own lines that are for no single room, and may stand for whatever he took out: only he knows. */
 export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>

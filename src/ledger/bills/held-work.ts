@@ -10,6 +10,7 @@ import {
   chargedOf,
   chargesOfRoom,
   coveredByOwnLines,
+  customerZone,
   groupBy,
   isRoomPrice,
   kopecks,
@@ -207,11 +208,14 @@ function changesOfLeftOut(
   );
   const held = groupBy(works, workIn);
   const leftOut = new Map<string, readonly ReportLine[]>(waitingWorks(works));
-  for (const [work, [{name, zone}]] of recorded) {
+  const isCovered = ({name, note}: RecordedWork) => {
+    const done = {kind: 'work', name, zone: customerZone(note)} as const;
+    return isInSum(done) || chargesOfRoom(prices, done).length > 0;
+  };
+  for (const [work, items] of recorded) {
     const own = held.get(work) ?? [];
-    const done = {kind: 'work', name, zone} as const;
-    const isCovered = isInSum(done) || chargesOfRoom(prices, done).length > 0;
-    if (isCovered && own.every(line => line.qty_billed === 0)) leftOut.set(work, own);
+    const isOut = own.every(line => line.qty_billed === 0);
+    if (isOut && items.every(isCovered)) leftOut.set(work, own);
   }
   if (leftOut.size === 0) return [];
   // A price for a room stays, however much was done there.

@@ -12,10 +12,10 @@ import {
   factLines,
   groupBy,
   isDelivery,
+  isFlatPrice,
   isRoomPrice,
   isWithin,
   listedRoom,
-  NO_ZONE,
   roomNamed,
   roomsOf,
   WHOLE,
@@ -52,7 +52,7 @@ export function withOwnPrices<Bill extends {id: string}>(
   const unclear = charges.filter(line => !isRoomPrice(line));
   const rooms = roomsEver(db, [...new Set(unclear.map(({object}) => object))]);
   const isOfRoom = (line: (typeof charges)[number]) =>
-    line.zone === NO_ZONE ||
+    isFlatPrice(line) ||
     isRoomPrice(line) ||
     rooms
       .get(line.object)

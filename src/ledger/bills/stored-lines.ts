@@ -4,7 +4,8 @@ import {materials, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Period, ReportLine} from '#/domain';
-import {customerZone} from '#/domain';
+import {customerZone, isBilledPrice, NO_ZONE, roomNamed} from '#/domain';
+import {roomsOn} from '#/ledger/output/same-room';
 import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
 import {zonesByIds} from './line-rooms';
@@ -33,7 +34,7 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
   const rows = db
     .select({
       line: reportLines,
-      object_id: reports.object_id,
+      ...{object_id: reports.object_id, sent_at: reports.sent_at},
       source_id: sql<string | null>`coalesce(${workTypes.id}, ${materials.id})`,
       name: calledIn('name'),
       unit: calledIn('unit'),
@@ -50,7 +51,7 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
   const [first] = rows;
   const isFromElsewhere = rows.every(({line}) => line.zone === null);
   const zoneOf = first && isFromElsewhere && zonesByIds(db, {...first, id: reportId});
-  return rows.map(({line, source_id, name, unit, retired_at, is_tool}) => {
+  const lines = rows.map(({line, source_id, name, unit, retired_at, is_tool}): ReportLine => {
     const zone = customerZone(line.zone) ?? (zoneOf && zoneOf(line.id));
     return {
       kind: line.kind,
@@ -69,6 +70,18 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
       price_overridden: line.price_overridden,
     };
   });
+  return first?.sent_at ? withPricedRooms(db, first.object_id, lines) : lines;
+}
+
+/** «Ванная под ключ» that was recorded without a room is billed for the one that it names. */
+function withPricedRooms(db: Database, objectId: string, lines: ReportLine[]): ReportLine[] {
+  const isWithoutRoom = ({kind, zone = NO_ZONE}: ReportLine) => kind === 'work' && zone === NO_ZONE;
+  const prices = new Set(lines.filter(line => isWithoutRoom(line) && isBilledPrice(line)));
+  if (prices.size === 0) return lines;
+  const rooms = [...roomsOn(db, objectId).values()];
+  return lines.map(line =>
+    prices.has(line) ? {...line, priced_room: roomNamed(line.name, rooms)} : line,
+  );
 }
 
 /** The same, each in the room in which its work stands today. */

@@ -510,6 +510,47 @@ test('a price without a room is named beside other work, and stands for what is 
 });
 
 test.each([
+  ['before any work there', false, false],
+  ['and other work was taken out beside it', true, false],
+  ['and other work was billed beside it', true, true],
+])('once billed, prices of one record stand for the rooms that they name: %s', (...kind) => {
+  const [, isBegun, isCharged] = kind;
+  const {db, deps, site, priced, work, send, offered} = openPricedBedroom();
+  const others = offered();
+  const rooms = ['Ванная под ключ', 'Туалет под ключ'];
+  const items = rooms.map(name => ({object_work_id: priced(name, 90_000_00), qty: 1}));
+  createOutput(db, {object_id: site, work_date: SECOND.from, items, writeoffs: []}, deps);
+  const demolition = priced('Демонтаж', 800_00, 'ч');
+  if (isBegun) work(demolition, 5, SECOND.from, {note: 'Ванная'});
+  const bill = startLines(db, site, SECOND).map(line =>
+    line.name === 'Демонтаж' && !isCharged ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  send(SECOND, bill);
+  const money = () => {
+    const {revenue, notReported} = getHomeMoney(db, {from: '2026-04-01', to: '2026-04-30'});
+    return [getObjectFinance(db, site).unbilled, revenue, notReported, changedReports(db, site)];
+  };
+  const before = money();
+  work(priced('Плитка', 1_500_00, 'м²'), 12, THIRD.from, {note: 'Ванная'});
+  work(demolition, 3, THIRD.from, {note: 'Туалет'});
+  const priming = priced('Грунтовка', 100_00, 'м²');
+  work(priming, 10, SECOND.to, {note: 'Туалет'});
+  expect(money()).toEqual(before);
+  const next = startLines(db, site, THIRD);
+  expect(reportTotals(next).billed).toBe(0);
+  expect(inRoomPrices(next, billsOfRooms(db, site))).toEqual([
+    expect.stringContaining('«Ванная под ключ» в отчёте за'),
+    expect.stringContaining('«Туалет под ключ» в отчёте за'),
+  ]);
+  send(THIRD, next);
+  expect(money()).toEqual(before);
+  const left = leftOutBefore(db, site, {from: '2026-04-16'}).filter(({isAgreed}) => !isAgreed);
+  expect(left).toHaveLength(others.length);
+  work(priming, 10, SECOND.to, {note: 'Кухня'});
+  expect(getObjectFinance(db, site).unbilled).toBeGreaterThan(0);
+});
+
+test.each([
   ['Санузел под ключ', null, /30\s000/],
   ['Ремонт санузла', 'Санузел', /30\s000/],
   ['Ремонт ванной под ключ', 'Санузел', /30\s000/],
@@ -532,9 +573,13 @@ test.each([
   if (note === null) expect(beside(typed)).toEqual(expected);
 });
 
-test('work that was taken out beside «Дверь под ключ» in another room is offered later', () => {
+test.each([
+  ['Дверь под ключ', 'Спальня'],
+  ['Ванная под ключ', null],
+])('work that was taken out beside «%s» in another room is offered later', (name, note) => {
   const {db, site, priced, work, send} = openPricedBedroom();
-  work(priced('Дверь под ключ', 15_000_00), 1, SECOND.from, {note: 'Спальня'});
+  work(priced(name, 15_000_00), 1, SECOND.from, {note});
+  work(priced('Демонтаж', 800_00, 'ч'), 5, THIRD.from, {note: 'Ванная'});
   work(priced('Плитка', 1_500_00, 'м²'), 20, SECOND.from, {note: 'Санузел'});
   const withoutTiling = startLines(db, site, SECOND).map(line =>
     line.name === 'Плитка' ? markAdjusted({...line, qty_billed: 0}) : line,

@@ -6,6 +6,7 @@ import {
   formatRub,
   groupBy,
   isBilledPrice,
+  isFlatPrice,
   isRoomPrice,
   isUsedByWork,
   reportTotals,
@@ -39,7 +40,10 @@ const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =
   prices.flatMap(price => {
     const done = works.filter(work => chargesOfRoom([price], work).length > 0);
     const names = [...new Set(done.map(({name}) => name))].join(', ');
-    return done.length > 0 ? [{...price, names, work: reportTotals(done).billed}] : [];
+    const [first] = done;
+    return first
+      ? [{name: price.name, zone: first.zone, names, work: reportTotals(done).billed}]
+      : [];
   });
 
 const worksOf = <Line extends ReportLine>(lines: readonly Line[], isBilled: boolean): Line[] =>
@@ -98,14 +102,12 @@ export function besidePrices<Line extends ReportLine>(
   });
   const [before] = others.flatMap(other =>
     other.lines
-      .filter(line => isBilledPrice(line) && FLAT.test(line.name))
+      .filter(isFlatPrice)
       .map(({name}) => `В отчёте за ${formatPeriod(other.bill)} уже стоит «${name}»`),
   );
   if (!before || notes.length > 0) return notes;
   return noteOn(`${before}, а здесь выставлены работы`, ordinary);
 }
-
-const FLAT = /(?<!\p{L})(?:квартир|дом|дач|офис)/iu;
 
 /** A room is often paid in two halves, and its work recorded as a whole. Of one record each part is what is left. */
 const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
