@@ -1,6 +1,6 @@
 import {groupBy} from './group-by';
 import {isDelivery} from './material-groups';
-import {lineAmount, roundMoney, sumKopecks} from './money';
+import {kopecks, lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
 import {nameScore} from './named-sites';
 import {isAboutSame, requirePositiveQty, roundQty, totalQty} from './quantity';
@@ -225,12 +225,24 @@ export function linesTakenOut(
   const places = new Set(before.map(placeKey));
   const isOwn = (line: ReportLine) =>
     line.kind === 'work' || (isUsedByWork(line) && !isHidden(line));
-  return lines.filter(
-    line =>
-      isOwn(line) &&
-      line.qty_billed < line.qty_fact &&
-      (places.has(placeKey(line)) || !isAboutSame(line.qty_billed, line.qty_fact)),
-  );
+  const isTaken = (line: ReportLine) =>
+    isOwn(line) &&
+    line.qty_billed < line.qty_fact &&
+    (places.has(placeKey(line)) || !isAboutSame(line.qty_billed, line.qty_fact));
+  return [...lines.filter(isTaken), ...lines.filter(isPartOfPrice).map(restOfPrice)];
+}
+
+/** «Ванная под ключ» for 95 000, of which a bill asks for 50 000. A bargain takes off less than a quarter. */
+export const isPartOfPrice = (line: ReportLine): boolean =>
+  line.kind === 'work' &&
+  line.qty_billed === 1 &&
+  line.price_billed * 4 < line.price_fact * 3 &&
+  (isRoomPrice(line) || isFlatPrice(line));
+
+function restOfPrice(line: ReportLine): ReportLine {
+  const price = kopecks(line.price_fact - line.price_billed);
+  const rest = {price_fact: price, price_billed: price, price_overridden: false};
+  return {...line, ...rest, qty_fact: 1, qty_billed: 0};
 }
 
 export function sumTakenOut(lines: readonly ReportLine[]): Money {

@@ -1,6 +1,13 @@
 import type {Database} from '#/db/database';
 import type {Period, ReportLine} from '#/domain';
-import {carryAdjustments, formatRub, groupBy, overrideLinePrice, pricePerUnit} from '#/domain';
+import {
+  carryAdjustments,
+  formatRub,
+  groupBy,
+  isPartOfPrice,
+  overrideLinePrice,
+  pricePerUnit,
+} from '#/domain';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {sentPeriods} from '#/reports/records/records';
 
@@ -9,7 +16,8 @@ export function lastBilledWork(db: Database, objectId: string, {from}: Period): 
   const earlier = sentPeriods(db, objectId).filter(({to}) => to < from);
   const works = earlier.flatMap(({id}) => {
     const billed = storedLines(db, id).filter(
-      ({kind, qty_fact, qty_billed}) => kind === 'work' && qty_fact > 0 && qty_billed > 0,
+      line =>
+        line.kind === 'work' && line.qty_fact > 0 && line.qty_billed > 0 && !isPartOfPrice(line),
     );
     return [...groupBy(billed, line => line.source_id)];
   });

@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
-import {extraLine, inRoom, markAdjusted, reportTotals, roomsOf} from '#/domain';
+import {extraLine, inRoom, markAdjusted, overrideLinePrice, reportTotals, roomsOf} from '#/domain';
 import {billedOn} from '#/ledger/bills/billed-on';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import {billsInForce} from '#/ledger/bills/billing';
@@ -18,6 +18,7 @@ import {createReport, deleteDraft, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, reportDraft, startLines} from './draft-lines';
+import {atLastPrices, lastBilledWork} from './last-prices';
 import {neverBilled} from './never-billed';
 import {changedReports, linesAnew} from './report-changes';
 import {besidePrices, billsOfRooms, chargedTwice, inRoomPrices} from './room-prices';
@@ -613,6 +614,39 @@ test('the first half of a room’s price is named beside the whole', () => {
   work(priced('Туалет под ключ', 60_000_00), 1, THIRD.from, {note: 'Туалет'});
   expect(chargedTwice(startLines(db, site, THIRD), others('', true))).toEqual([
     expect.stringMatching(/«Туалет» уже выставлено 30\s000.*вычтите/),
+  ]);
+});
+
+test('of a room’s price that is typed lower the next bill offers the rest, unless it is a bargain', () => {
+  const {db, deps, site, priced, work, send, others} = openPricedBedroom();
+  const ofRoom = () =>
+    leftOutBefore(db, site, {from: '2026-05-01'}).flatMap(({line, isAgreed}) =>
+      isAgreed || line.zone !== 'Ванная' ? [] : line,
+    );
+  const at = (price: number, lines: readonly ReportLine[]) =>
+    lines.map(line => (line.name.includes('под ключ') ? overrideLinePrice(line, price) : line));
+  const price = priced('Ванная под ключ', 95_000_00);
+  for (const id of [priced('Плитка', 1_500_00), price]) {
+    work(id, 1, SECOND.from, {note: 'Ванная'});
+  }
+  const lines = startLines(db, site, SECOND);
+  const id = send(SECOND, at(85_000_00, lines));
+  expect(ofRoom()).toEqual([]);
+  sendReport(db, id, {period: SECOND, lines: at(50_000_00, lines), format: 'pdf'}, deps);
+  const rest = {name: 'Ванная под ключ', qty_billed: 1, price_billed: 45_000_00};
+  expect(ofRoom()).toMatchObject([rest]);
+  expect(inRoomPrices(ofRoom(), others('', true))).toEqual([]);
+  expect(chargedTwice(ofRoom(), others('', true))).toEqual([]);
+  send(THIRD, at(20_000_00, ofRoom()));
+  expect(ofRoom()).toMatchObject([{...rest, price_billed: 25_000_00}]);
+  expect(getObjectFinance(db, site)).toMatchObject({unbilled: 0});
+  // Another record of it begins at the whole price.
+  work(price, 1, '2026-04-16', {note: 'Ванная'});
+  const anew = startLines(db, site, {from: '2026-04-16', to: '2026-04-16'});
+  expect(atLastPrices(anew, lastBilledWork(db, site, {from: '2026-04-16', to: ''}))).toBeNull();
+  expect(chargedTwice(anew, others('', true))).toEqual([
+    expect.stringMatching(/уже выставлено 50\s000/),
+    expect.stringMatching(/уже выставлено 20\s000/),
   ]);
 });
 

@@ -7,10 +7,11 @@ import {
   groupBy,
   isBilledPrice,
   isFlatPrice,
+  isFromEarlier,
+  isPartOfPrice,
   isRoomPrice,
   isUsedByWork,
   reportTotals,
-  roomKey,
   roomNamed,
   roomsOf,
 } from '#/domain';
@@ -111,9 +112,8 @@ export function besidePrices<Line extends ReportLine>(
 
 /** A room is often paid in two halves, and its work recorded as a whole. Of one record each part is what is left. */
 const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
-  lines
-    .filter(line => isRoomPrice(line) && roomKey(line.zone) === roomKey(price.zone))
-    .filter(line => !line.source_id || line.source_id !== price.source_id)
+  chargesOfRoom(lines, {zone: price.zone})
+    .filter(line => !line.source_id || line.source_id !== price.source_id || isPartOfPrice(line))
     .map(
       line =>
         `За комнату «${price.zone}» уже выставлено ${formatRub(reportTotals([line]).billed)}: «${line.name}» в отчёте за ${formatPeriod(bill)}. Если «${price.name}» - вся цена, вычтите это.`,
@@ -127,7 +127,7 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
   const notes = [
     ...pricesOf(bill, worksOf(bill, true)).map(({name}) => noteHere(`«${name}»`)),
     ...bill
-      .filter(isRoomPrice)
+      .filter(line => isRoomPrice(line) && !isFromEarlier(line))
       .flatMap(price => others.flatMap(other => paidInParts(price, other))),
     ...others.flatMap(other => {
       const there = `в отчёте за ${formatPeriod(other.bill)}`;
