@@ -31,6 +31,8 @@ const CALLED_ALSO: readonly (readonly [RegExp, string])[] = [
     'дифавтомат',
   ],
   [/выкл\p{L}*\.? диф\p{L}*\.?(?: тока)?|ВДТ/giu, 'УЗО'],
+  [/электро(?=щит)/iu, ''],
+  [/^(?:бокс |корпус )?(?=ЩР[НВ])/iu, 'щит '],
   // By whatever standard it is made, it is the same cable.
   [/(?<!\p{L})(?:гост|ту)(?!\p{L})/giu, ''],
   [/труба гофр\p{L}*\.?|гофр\p{L}*\.? труба/iu, 'гофротруба'],

@@ -24,6 +24,16 @@ test('a work without a norm is offered the very thing that it puts in', () => {
   expect(offered()).toEqual([]);
 });
 
+test('a set is offered what is counted in pieces', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object();
+  const panel = material({name: 'Щит на 24 модуля', unit: 'шт'});
+  buy(panel, 1, 2400_00, house);
+  const work = {name: 'Сборка и монтаж электрощита', unit: 'компл', price: 6000_00} as const;
+  const id = addObjectWork(db, house, work, deps);
+  expect(putInBy(db, house, [id])).toMatchObject([{parts: [{id: panel, qty: 1}]}]);
+});
+
 test('what two works put in is offered at once', () => {
   const {db, deps, object, material, buy} = openBooks();
   const house = object();

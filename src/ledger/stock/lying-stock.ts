@@ -4,15 +4,7 @@ import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
 import type {Quantity, WriteoffAllocation} from '#/domain';
-import {
-  countsAs,
-  inAnySize,
-  qtyWithUnit,
-  roundQty,
-  similarMaterials,
-  unitsAgree,
-  usableFor,
-} from '#/domain';
+import {countsAs, inAnySize, qtyWithUnit, roundQty, similarMaterials, usableFor} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary, reserveOf} from '#/ledger/crews/reserve';
@@ -96,7 +88,7 @@ export function lyingFor(
       ),
     )
     .all()
-    .filter(card => unitsAgree(card.unit, unit));
+    .filter(card => countsAs(card.unit, unit));
   return alike(name, lying).flatMap(card => {
     const {own, customer} = reserveOf(db, place, card.id);
     const held = whose ? {own, customer}[whose] : own + customer;
@@ -119,7 +111,7 @@ export function lyingInstead(
   const whose = isOwn ? 'own' : 'customer';
   const [meant] = lyingFor(db, objectId, material, {whose, alike, isUnused: true});
   return meant
-    ? `На объекте лежит ${isOwn ? 'похожий материал' : 'от заказчика'}: «${meant.name}», ${qtyWithUnit(meant.qty, material.unit)}`
+    ? `На объекте лежит ${isOwn ? 'похожий материал' : 'от заказчика'}: «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}`
     : null;
 }
 
