@@ -711,9 +711,6 @@ test('a correction leads to the purchase that still waits, and then to its recor
   await expect(button(page, /^Исправить/)).toBeHidden();
   await button(page, 'Сначала разобрать то').click();
   await button(page, 'Провести приход').click();
-  await expect(page).toHaveURL(/\/warehouse$/);
-  await page.evaluate(() => app.router.push('/jobs'));
-  await shown(page, /^Приход голосом/).click();
   await expect(button(page, 'Исправить: 50\u00a0м → 70\u00a0м')).toBeVisible();
 });
 

@@ -20,7 +20,7 @@ import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
-import {useToTab} from '#/ui/navigation/useToTab';
+import {useGoOn} from '#/ui/navigation/useGoOn';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import {usePhotoErrand} from '#/widgets/photos/photo-errand';
 import {takePhoto} from '#/widgets/photos/take-photo';
@@ -125,8 +125,7 @@ type RecognisedProps = {
 function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps) {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
-  // A dictated day that told of the purchase is yet to be booked.
-  const toTab = useToTab('confirm/voice/[id]');
+  const leaveFor = useGoOn();
   const texts = TEXTS[opened.from === 'package' ? 'package' : 'document'];
 
   const keep = useCallback(
@@ -143,7 +142,7 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
       postJobReceipt(db, id, input, seedDeps).forEach(deleteFile);
       refreshQueueCounts();
     },
-    () => goOn(() => toTab(WAREHOUSE)),
+    () => goOn(() => leaveFor(WAREHOUSE, true)),
   );
   const bookOnce = useBookOnce(id);
   const askAndSave = (entry: ReceiptEntry) =>

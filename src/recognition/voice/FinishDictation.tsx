@@ -19,6 +19,7 @@ import {useLatest} from '#/ui/hooks/useLatest';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {leave} from '#/ui/navigation/leave';
+import {useGoOn} from '#/ui/navigation/useGoOn';
 import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
@@ -79,10 +80,11 @@ export function FinishDictation({
   const {refreshQueueCounts} = useWorkspaceQueue();
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
   const goBack = () => leave(objectRoute);
+  const leaveFor = useGoOn();
   const goOn = () =>
-    router.replace(
-      next ? {pathname: '/confirm/voice/[id]', params: {id: next.jobId}} : objectRoute,
-    );
+    next
+      ? router.replace({pathname: '/confirm/voice/[id]', params: {id: next.jobId}})
+      : leaveFor(objectRoute);
 
   const deleting = usePendingDelete();
   const [waiting] = useDbQuery(
