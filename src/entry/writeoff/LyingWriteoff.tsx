@@ -7,7 +7,7 @@ import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {bookLying, readLying} from './open-writeoff';
-import {allUsed, usedLines} from './writeoff-form';
+import {allUsed, usedByNorm, usedLines} from './writeoff-form';
 import {WriteoffsForm} from './WriteoffsForm';
 
 /** What lies on the object: the user says how much of it was used up, and the rest stays or is moved. */
@@ -25,6 +25,13 @@ export function LyingWriteoff({objectId, date}: {objectId: string; date: string 
         Впишите, сколько израсходовано сверх списанного с работами: это войдёт в отчёт заказчику.
         Материал для работ, которые ещё впереди, не списывайте: он останется на объекте.
       </Muted>
+      {form.fields.lines.some(line => line.byNorm) && (
+        <Button
+          title="По нормам работ без материала"
+          disabled={isBegun}
+          onPress={() => form.change(old => ({...old, lines: usedByNorm(old.lines)}))}
+        />
+      )}
       <Button
         title="Израсходовано всё"
         kind="secondary"

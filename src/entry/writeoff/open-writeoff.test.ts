@@ -1,5 +1,7 @@
 import {expect, it} from 'vitest';
 import {writeoffs} from '#/db/schema/ledger';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {listWorkTypes} from '#/ledger/prices/work-types';
 import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -8,6 +10,7 @@ import {followBooks, openForm} from '#/widgets/forms/form-state';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {itemLine, openOwnerBooks} from '../../../tests/team/owner-books';
 import {bookLying, openUse, openWriteoff, readLying} from './open-writeoff';
+import {usedByNorm} from './writeoff-form';
 
 it('opens a write-off for editing, on its own day or on the local day of its recording', () => {
   const {db, deps, object, material, priced, work} = openWorkBooks('2026-03-09T22:30:00.000Z');
@@ -62,6 +65,26 @@ it('leaves to a crew what it has bought itself', async () => {
   await apply(purchase({lines: [socket, itemLine({qty: 20})]}));
   const {lines} = readLying(db, house, undefined)('2026-03-10')!.start;
   expect(lines.map(({wording}) => wording)).toEqual(['Кабель: 100\u00a0м']);
+});
+
+it('knows what the norms ask for, for work that came before its receipt, also in another size', () => {
+  const {db, deps, object, material, buy, priced, work} = openWorkBooks();
+  const [site, thin] = [object(), material({name: 'Кабель ВВГ 3х1,5'})];
+  const wiring = priced(site);
+  const work_type_id = listWorkTypes(db)[0]!.id;
+  upsertNorm(db, {work_type_id, material_id: thin, qty_per_unit: 1.05}, deps);
+  work(site, wiring, {items: [{object_work_id: wiring, qty: 60}]});
+  const thick = material({name: 'Кабель ВВГ 3х2,5'});
+  buy(thick, 100, 80_00, site);
+  buy(material({name: 'Клей'}), 5, 50_00, site);
+  const used = () => {
+    const lines = readLying(db, site, undefined)('2026-03-10')!.start.lines;
+    return usedByNorm(lines).map(line => line.qty);
+  };
+  expect(used()).toEqual(['63', '']);
+  const taken = {material_id: thick, object_id: site, qty: 63, for_date: '2026-03-10'};
+  bookLying(db, [taken], deps);
+  expect(used()).toEqual(['', '']);
 });
 
 it('leaves what was typed with its material when another one comes to the object', () => {

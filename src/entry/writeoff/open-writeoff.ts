@@ -1,11 +1,17 @@
+import {and, isNull} from 'drizzle-orm';
+import {workWithoutMaterial} from '#/assistant/audit/missing-material';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {proposedFields} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
+import {outputItems} from '#/db/schema/ledger';
 import {forgottenWorkId, writeoffDay} from '#/domain';
 import type {StoredRecord} from '#/entry/record/deletion';
 import {hideFinding} from '#/ledger/dismissed-findings';
+import type {NormMaterials} from '#/ledger/output/norm-material';
+import {normMaterials} from '#/ledger/output/norm-material';
 import {lyingStock} from '#/ledger/stock/lying-stock';
 import {placeQty} from '#/ledger/stock/places';
 import {getUse} from '#/ledger/stock/reusable';
@@ -44,12 +50,27 @@ export function readProposed(db: Database, {objectId, lines}: Handoff<'writeoff'
 export function readLying(db: Database, objectId: string, date: string | undefined) {
   return (today: string, filled?: Filled<ProposedWriteoffs> | null): ProposedWriteoffs | null => {
     const lying = lyingStock(db, objectId);
-    const read = lyingLines(leftToOwner(lying, boughtByCrews(db, objectId, lying)));
+    const left = leftToOwner(lying, boughtByCrews(db, objectId, lying));
+    const read = lyingLines(left, normsUnmet(db, objectId));
     if (read.length === 0) return null;
     const before = {start: filled?.start.lines ?? [], current: filled?.fields.lines ?? []};
     const lines = keyedAs(read, before, line => line.material_id);
     return withDate({date: date ?? today, start: {place: objectId, lines}});
   };
+}
+
+/** What the norms ask for, for the work there that has taken none of it: a crew's came before the receipt. */
+function normsUnmet(db: Database, objectId: string): NormMaterials {
+  const works = workWithoutMaterial(db).flatMap(({id, object_id}) =>
+    object_id === objectId ? id : [],
+  );
+  const {output_id, object_work_id, qty, deleted_at} = outputItems;
+  const done = db
+    .select({object_work_id, qty})
+    .from(outputItems)
+    .where(and(isOneOf(output_id, works), isNull(deleted_at)))
+    .all();
+  return normMaterials(db, done);
 }
 
 /**

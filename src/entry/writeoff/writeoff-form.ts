@@ -1,5 +1,14 @@
 import type {MatchedLine} from '#/assistant/proposals/proposal';
-import {formatRub, LOW_CONFIDENCE, qtyWithUnit, roundQty} from '#/domain';
+import type {Quantity} from '#/domain';
+import {
+  countsAs,
+  formatRub,
+  LOW_CONFIDENCE,
+  qtyWithUnit,
+  roundQty,
+  similarInAnySize,
+} from '#/domain';
+import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {Material} from '#/ledger/stock/materials';
 import type {ReusableState, UseInput, UseResult} from '#/ledger/stock/reusable';
 import type {StockLine} from '#/ledger/stock/warehouse';
@@ -67,6 +76,8 @@ export interface ProposedLine {
   qty: string;
   /** All that lies there, of which the user says what was used. */
   lying?: string;
+  /** So much of it the norms ask for, for work that has taken none. */
+  byNorm?: string;
   /** In which the quantity was said, until it is typed anew. */
   unit?: string;
   confidence: number;
@@ -83,20 +94,38 @@ export function proposedLines(lines: readonly MatchedLine[]): ProposedLine[] {
   }));
 }
 
-/** Only the user knows how much of it was used. */
-export function lyingLines(stock: readonly StockLine[]): ProposedLine[] {
-  return stock.map(({material_id, name, unit, own}, key) => ({
-    key,
-    wording: `${name}: ${qtyWithUnit(own, unit)}`,
-    material_id,
-    qty: '',
-    lying: qtyToInput(own),
-    confidence: 1,
-  }));
+/** Only the user knows how much of it was used. Of another size the work has taken what lies there. */
+export function lyingLines(
+  stock: readonly StockLine[],
+  norms: NormMaterials = new Map(),
+): ProposedLine[] {
+  const asked = new Map<string, Quantity>();
+  for (const {material, qty} of norms.values()) {
+    const ofUnit = stock.filter(({unit}) => countsAs(unit, material.unit));
+    const taken =
+      ofUnit.find(line => line.material_id === material.id) ??
+      similarInAnySize(material.name, ofUnit)[0];
+    if (taken) asked.set(taken.material_id, (asked.get(taken.material_id) ?? 0) + qty);
+  }
+  return stock.map(({material_id, name, unit, own}, key) => {
+    const norm = asked.get(material_id);
+    return {
+      key,
+      wording: `${name}: ${qtyWithUnit(own, unit)}`,
+      material_id,
+      qty: '',
+      lying: qtyToInput(own),
+      ...(norm && {byNorm: qtyToInput(roundQty(Math.min(norm, own)))}),
+      confidence: 1,
+    };
+  });
 }
 
 export const allUsed = (lines: readonly ProposedLine[]): ProposedLine[] =>
   lines.map(line => ({...line, qty: line.lying ?? line.qty}));
+
+export const usedByNorm = (lines: readonly ProposedLine[]): ProposedLine[] =>
+  lines.map(line => ({...line, qty: line.byNorm ?? line.qty}));
 
 /** What lies there and has no quantity stays there. */
 export const usedLines = (lines: readonly ProposedLine[]): ProposedLine[] =>
