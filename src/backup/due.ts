@@ -23,7 +23,7 @@ export interface BackupSnapshot {
 }
 
 /** A ZIP file that left the phone, one in a folder of the phone's own, or the encrypted copy on the server. */
-export type BackupKind = 'local' | 'phone' | 'cloud';
+type BackupKind = 'local' | 'phone' | 'cloud';
 
 /** What the phone remembers of the copies of a kind. */
 const RECORDS = {

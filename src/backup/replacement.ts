@@ -5,7 +5,7 @@ export type Replacement = 'restore' | 'undo' | 'start over';
  * Runs `replace` while nothing that was begun for the old books can meet the new ones. It holds the
  * queue of copies while it waits, so it must never wait for a copy to be built.
  */
-export type BooksGuard = (replace: () => Promise<void>) => Promise<unknown>;
+type BooksGuard = (replace: () => Promise<void>) => Promise<unknown>;
 
 /** Who has a say before the books are replaced, and who is told afterwards. */
 export class ReplacementWatch {

@@ -5,7 +5,7 @@ import {tablesOf} from './sql-runner';
 export const RETURN_UNFINISHED = 'Сначала завершите возврат объекта.';
 
 /** What a database still holds of the earlier way of handing objects to a crew's workspace. */
-export interface Transfers {
+interface Transfers {
   /** The database is such a workspace itself. */
   isWorkspace: boolean;
   hasPreparedReturn: boolean;

@@ -58,7 +58,7 @@ export interface ReviewRow {
   incoming: IncomingRow;
 }
 
-export interface ReviewChanges {
+interface ReviewChanges {
   updates: {work_type_id: string; old_price: Money; price: Money}[];
   creates: {name: string; unit: string; price: Money; presetKey?: string}[];
 }

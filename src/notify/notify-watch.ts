@@ -13,9 +13,9 @@ import type {NotifyApi} from '#/server/client/notify-api';
 
 export const PROBE_GAP_MS = 21_600_000;
 
-export type ProbeTrigger = 'start' | 'token' | 'session' | 'network' | 'foreground';
+type ProbeTrigger = 'start' | 'token' | 'session' | 'network' | 'foreground';
 
-export interface ProbeState {
+interface ProbeState {
   /** When a run was last completed. */
   lastRunMs: number | null;
   needsRetry: boolean;
@@ -34,7 +34,7 @@ export function shouldProbe(
 /** Gives the way to stop listening. */
 type Listen = (listener: () => void) => () => void;
 
-export interface NotifyPhone {
+interface NotifyPhone {
   db: Database;
   deps: ServiceDeps;
   api: NotifyApi;

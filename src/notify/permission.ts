@@ -4,7 +4,7 @@ import {getSetting, setSetting} from '#/db/settings';
 import type {NotificationPermission} from '#/platform/notifications';
 
 /** The phone's own permission; null where there is none. */
-export interface PhonePermission {
+interface PhonePermission {
   readPermission(): Promise<NotificationPermission | null>;
   askPermission(): Promise<NotificationPermission | null>;
 }

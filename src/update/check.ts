@@ -13,7 +13,7 @@ export const RETRY_AFTER_FAILURE_MS = 10 * 60_000;
 
 /** Where the installed build came from. */
 export type Channel = 'site' | 'rustore';
-export type UpdateStatus = 'none' | 'required' | 'available';
+type UpdateStatus = 'none' | 'required' | 'available';
 
 type VersionClient = Pick<KeloClient, 'version'>;
 

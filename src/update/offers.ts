@@ -2,7 +2,7 @@ import type {AppVersion} from '#/content/app-version';
 import type {Availability} from '#/update/store/flow';
 import {updateStatus} from './check';
 
-export type StoreOffer = {code: number; title: string; notes: string};
+type StoreOffer = {code: number; title: string; notes: string};
 
 export function siteTitle({latest, code}: AppVersion): string {
   return `Вышла сборка ${latest} (${code})`;

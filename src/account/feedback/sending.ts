@@ -23,7 +23,7 @@ export const FEEDBACK_IMAGE_FORMAT_MESSAGE =
 export type FeedbackClient = Pick<KeloClient, 'sendFeedback'>;
 export type ImageExists = (uri: string) => boolean;
 
-export interface FeedbackSubmission {
+interface FeedbackSubmission {
   clientId: string;
   text: string;
   imageUri: string | null;
@@ -31,7 +31,7 @@ export interface FeedbackSubmission {
   screen: string;
 }
 
-export type FeedbackResult =
+type FeedbackResult =
   | {ok: true; id: number; imageDropped: boolean}
   | {ok: false; queued: boolean; message: string; imageDropped: boolean};
 

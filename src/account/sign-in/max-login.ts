@@ -3,7 +3,7 @@ import type {AccountView, MaxLoginStatus} from '#/server/formats/account';
 
 const POLL_MS = 2500;
 
-export interface MaxLoginWatch {
+interface MaxLoginWatch {
   /** When the login expires, in milliseconds. */
   until: number;
   nowMs(): number;

@@ -35,7 +35,7 @@ export interface ProposalItem {
   error?: string;
 }
 
-export type ChatItem = SaidItem | ProposalItem;
+type ChatItem = SaidItem | ProposalItem;
 
 export interface Chat {
   /** Only ever appended to, so an index names an item for good. */
@@ -50,7 +50,7 @@ export type NextStep =
   | {open: 'prices'; proposal: AssistantProposal<'set_prices'>}
   | {open: 'offer'; updates: PriceUpdate[]};
 
-export interface ChatServices {
+interface ChatServices {
   db: Database;
   client: () => Pick<KeloClient, 'assistant' | 'assistantVoice'>;
   deps: ServiceDeps;

@@ -38,7 +38,7 @@ const LABELS: ReadonlyMap<string, string> = new Map<AssistantToolName, string>([
   ['run_audit', 'Проверяю данные'],
 ]);
 
-export interface TurnInput {
+interface TurnInput {
   /** The messages of the earlier turns. */
   history: readonly AssistantMessage[];
   userText: string;
@@ -49,7 +49,7 @@ export interface TurnInput {
   onProgress?: (label: string) => unknown;
 }
 
-export interface TurnResult {
+interface TurnResult {
   history: AssistantMessage[];
   text: string;
   proposals: AssistantProposal[];

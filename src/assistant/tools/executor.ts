@@ -11,7 +11,7 @@ import type {ReadToolName} from './read-tools';
 import {READ_TOOLS} from './read-tools';
 import {errorContent, toContent} from './tool-content';
 
-export interface ToolContext {
+interface ToolContext {
   today: string;
   newId: () => string;
 }

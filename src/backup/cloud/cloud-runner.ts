@@ -37,9 +37,9 @@ import {deriveKeys, formatRecoveryKey, generateRecoveryKey, typedKey} from './re
 import type {OnProgress, PendingUpload, UploadApi} from './transfer';
 import {uploadCopy} from './transfer';
 
-export type CloudResult = 'off' | 'reconsent' | 'skipped' | 'no-wifi' | 'done';
+type CloudResult = 'off' | 'reconsent' | 'skipped' | 'no-wifi' | 'done';
 
-export interface CloudServices extends Pick<BackupKeeper, 'buildBackupZip'> {
+interface CloudServices extends Pick<BackupKeeper, 'buildBackupZip'> {
   api: CloudApi;
   crypto: BackupCrypto;
   files: BackupFiles;

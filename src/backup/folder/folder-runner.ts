@@ -15,7 +15,7 @@ import type {OpenReader} from '#/platform/open-files';
 import type * as userFolder from '#/platform/user-folder';
 import {autoBackupKey, autoBackupName, autoBackupsToDelete, liesOnPhone} from './copy-names';
 
-export type FolderResult = 'no-folder' | 'skipped' | 'done';
+type FolderResult = 'no-folder' | 'skipped' | 'done';
 
 type Folders = Omit<typeof userFolder, 'askFolderAccess'>;
 

@@ -1,7 +1,7 @@
 import type {NotifyGroup} from '#/server/formats/notify';
 
 export const SERVER_GROUPS = ['brigade', 'pc_login', 'news'] as const;
-export type ServerGroup = (typeof SERVER_GROUPS)[number];
+type ServerGroup = (typeof SERVER_GROUPS)[number];
 
 const PHONE_ONLY = {phone: true, max: false, email: false};
 

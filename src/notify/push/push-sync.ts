@@ -17,7 +17,7 @@ const RegisteredSchema = z.object({fcm: RegistrationSchema, rustore: Registratio
 /** What the server holds of this phone, as far as the phone knows. */
 export type Registered = Readonly<z.infer<typeof RegisteredSchema>>;
 
-export type PushStep =
+type PushStep =
   | {op: 'put'; provider: PushProvider; token: string; key: string}
   | {op: 'delete'; provider: PushProvider};
 
@@ -50,7 +50,7 @@ function isFresh(at: string, nowMs: number): boolean {
   return age >= 0 && age < PUSH_REFRESH_MS;
 }
 
-export interface PushSyncOptions {
+interface PushSyncOptions {
   deps: ServiceDeps;
   /** SHA-256, in lower-case hexadecimal digits. */
   hash: (text: string) => string | Promise<string>;
@@ -59,7 +59,7 @@ export interface PushSyncOptions {
   nowMs: () => number;
 }
 
-export interface PushSyncResult {
+interface PushSyncResult {
   sent: PushProvider[];
   deleted: PushProvider[];
   /** The run ended because the server was out of reach. */

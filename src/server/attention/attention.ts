@@ -18,7 +18,7 @@ export interface UnsentReport extends Period {
 }
 
 /** Everything that waits for the user, or for the server on his behalf; jobs with the oldest first. */
-export interface AttentionItems {
+interface AttentionItems {
   confirm: Job[];
   limited: Job[];
   processing: Job[];

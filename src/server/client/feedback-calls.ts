@@ -3,7 +3,7 @@ import type {KeloClientDeps, Pipeline} from './pipeline';
 import {parsed} from './replies';
 import {screenshotRef} from './requests';
 
-export interface Feedback {
+interface Feedback {
   text: string;
   /** Where it was opened from. */
   screen: string;

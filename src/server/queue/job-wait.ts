@@ -1,7 +1,7 @@
 import type {Job} from '#/ledger/jobs/jobs';
 
 /** What a job waits for that isn't recognised yet. */
-export type JobWait = 'consent' | 'limit' | 'server' | 'network';
+type JobWait = 'consent' | 'limit' | 'server' | 'network';
 
 type Waiting = Pick<Job, 'attempts' | 'error_kind' | 'wait_until'>;
 

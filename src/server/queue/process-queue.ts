@@ -22,7 +22,7 @@ import {KeloError} from '#/server/errors';
 import type {ReceiptContext} from '#/server/formats/receipts';
 import type {VoiceOutputContext} from '#/server/formats/voice';
 
-export type RecognitionClient = Pick<
+type RecognitionClient = Pick<
   KeloClient,
   'receipt' | 'receiptFile' | 'receiptQr' | 'voiceOutput' | 'voiceReceipt'
 >;
@@ -38,7 +38,7 @@ export interface QueueEnvironment extends ServiceDeps {
 }
 
 /** How many jobs ended which way, and what was missing at the run's end. */
-export interface QueueRun {
+interface QueueRun {
   done: number;
   failed: number;
   limited: number;

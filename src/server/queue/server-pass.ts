@@ -25,7 +25,7 @@ export interface PassSteps {
   ): Promise<unknown>;
 }
 
-export interface PassSetting {
+interface PassSetting {
   db: Database;
   client: KeloClient;
   deps: ServiceDeps;

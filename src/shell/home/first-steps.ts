@@ -53,7 +53,7 @@ const STEPS = [
 type StepKey = (typeof STEPS)[number]['key'];
 
 /** The first work, told already: to tell it again would enter it twice. */
-export type BegunOutput = OutputDraftEntry | 'unread';
+type BegunOutput = OutputDraftEntry | 'unread';
 
 export interface GuideStep {
   key: StepKey;

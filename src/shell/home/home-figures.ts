@@ -39,7 +39,7 @@ export interface HomeFigures {
 }
 
 /** What is seldom there, and takes reading all the years to find. */
-export interface LooseEnds {
+interface LooseEnds {
   /** Work that no report bills, on any object, and what bills will add to it where it was paid ahead. */
   unbilled: {id: string; work: Money; added: Money}[];
   zeroCost: ZeroCostGroup[];

@@ -23,7 +23,7 @@ export function targetForNotification(
   return 'group' in data ? HOME : null;
 }
 
-export interface NotificationTap {
+interface NotificationTap {
   /** Tells this tap from every other one. */
   key: string;
   /** The notification's identifier. */

@@ -11,7 +11,7 @@ const SETTING = 'warehouse_groups';
 export const COLLAPSE_BY_DEFAULT_FROM = 13;
 
 /** The groups that the user opened or closed himself, by their keys. */
-export type OpenedGroups = Readonly<Record<string, boolean>>;
+type OpenedGroups = Readonly<Record<string, boolean>>;
 
 export function readOpened(db: Database): OpenedGroups {
   return membersOf(getJsonSetting(db, SETTING), opened => typeof opened === 'boolean');

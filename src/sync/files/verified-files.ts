@@ -41,7 +41,7 @@ export interface TeamFileAdapters {
 }
 
 /** The files that both the phone and its space are known to hold. */
-export interface FileRegistry {
+interface FileRegistry {
   space(): string;
   fileInfo(fileId: string): {local_uri: string; sha256: string | null} | null | undefined;
   /** Without a digest, any file that went from this address. */

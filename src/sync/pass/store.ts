@@ -42,7 +42,7 @@ export interface OutboxRow extends RecordName {
   body: string;
 }
 
-export interface OutboxItem {
+interface OutboxItem {
   record: WireRecord;
   seq: number;
 }

@@ -29,11 +29,11 @@ import {
   resetLostSpace,
 } from './space';
 
-export interface TeamSyncApi extends SpacesApi, ChangesApi {
+interface TeamSyncApi extends SpacesApi, ChangesApi {
   status(): Promise<{account_id: number | null}>;
 }
 
-export interface TeamSyncDeps extends StepDeps {
+interface TeamSyncDeps extends StepDeps {
   files: FileLayer;
 }
 

@@ -34,7 +34,7 @@ export type Availability =
 /** "store": it can't be done from here, the user must go to the store. */
 export type FlowResult = 'store' | 'none' | 'installing' | 'started' | 'cancelled';
 
-export interface FlowOptions {
+interface FlowOptions {
   /** Asks for the store's own full-screen flow in place of a download in the background. */
   immediate?: boolean;
   onProgress?: (fraction: number | null) => void;

@@ -24,7 +24,7 @@ export function pushLevel(history: readonly number[], level: number, keep: numbe
   return [...history, clamped(level)].slice(-keep);
 }
 
-export interface MicFrame {
+interface MicFrame {
   /** The scale of the button. */
   button: number;
   rings: {scale: number; opacity: number}[];
