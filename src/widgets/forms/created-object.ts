@@ -1,7 +1,6 @@
 import {createdRecord} from './created-record';
 
-export const {
-  remember: rememberCreatedObject,
-  take: takeCreatedObject,
-  useNew: useNewObject,
-} = createdRecord<void>('/object/new');
+const {remember, take, useNew} = createdRecord<void>('/object/new');
+export const rememberCreatedObject = remember;
+export const takeCreatedObject = take;
+export const useNewObject = useNew;

@@ -1,6 +1,6 @@
 import {createdRecord} from '#/widgets/forms/created-record';
 
 /** The material is for a line of the form, if one has asked for it. */
-export const {remember: rememberCreatedMaterial, useNew: useNewMaterial} = createdRecord<
-  number | null
->('/material/new');
+const {remember, useNew} = createdRecord<number | null>('/material/new');
+export const rememberCreatedMaterial = remember;
+export const useNewMaterial = useNew;
