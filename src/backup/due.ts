@@ -6,7 +6,7 @@ import {backupState} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {SettingKey} from '#/domain';
-import {DAY_MS} from '#/domain';
+import {DAY_MS, isRecent} from '#/domain';
 import {identityChangedAt} from '#/server/identity/account-store';
 import {DATA_TABLES, hasEnteredSince, REPLACED_AT, replacedAt} from './entered-since';
 import {DEVICE_SETTINGS} from './scope';
@@ -88,10 +88,8 @@ export function shouldCreateBackup(db: Database, kind: BackupKind, now: string):
   return isDayAgo(getSetting(db, keys.time), now);
 }
 
-/** Also when the clock was set back since, or nothing tells the time. */
 export function isDayAgo(moment: string | null, now: string): boolean {
-  const age = Date.parse(now) - Date.parse(moment ?? '');
-  return Number.isNaN(age) || age < 0 || age >= AUTO_BACKUP_INTERVAL_MS;
+  return !isRecent(moment, Date.parse(now), AUTO_BACKUP_INTERVAL_MS);
 }
 
 /** A copy is as old as the books in it, however long it was on its way. */

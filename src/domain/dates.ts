@@ -82,6 +82,12 @@ export function localNoon(date: string): Date {
 
 export const DAY_MS = 86_400_000;
 
+/** Not when the clock was set back since, or nothing tells the moment. */
+export function isRecent(moment: string | null, nowMs: number, within: number): boolean {
+  const age = nowMs - Date.parse(moment ?? '');
+  return age >= 0 && age < within;
+}
+
 export const dayFrom = (date: string, days: number): string =>
   toIsoDate(new Date(localNoon(date).getTime() + days * DAY_MS));
 

@@ -3,10 +3,11 @@ import {AppVersionSchema} from '#/content/app-version';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setJsonSetting, setSetting} from '#/db/settings';
+import {isRecent} from '#/domain';
 import {Listeners} from '#/domain/waiting/listeners';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {KeloError} from '#/server/errors';
+import {hasStatus} from '#/server/errors';
 
 export const CHECK_INTERVAL_MS = 24 * 60 * 60_000;
 export const RETRY_AFTER_FAILURE_MS = 10 * 60_000;
@@ -28,8 +29,7 @@ export function updateStatus(installed: number | null, info: AppVersion | null):
 }
 
 export function isCheckDue(checkedAt: string | null, now: string): boolean {
-  const age = Date.parse(now) - Date.parse(checkedAt ?? '');
-  return !(age >= 0 && age < CHECK_INTERVAL_MS);
+  return !isRecent(checkedAt, Date.parse(now), CHECK_INTERVAL_MS);
 }
 
 function isAnswerStale(db: Database, now: string): boolean {
@@ -125,7 +125,7 @@ async function askAndStore(
 }
 
 function noneIfNotFound(error: unknown): null {
-  if (error instanceof KeloError && error.status === 404) return null;
+  if (hasStatus(error, 404)) return null;
   throw error;
 }
 

@@ -2,6 +2,7 @@ import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
+import {isRecent} from '#/domain';
 import type {NotifyApi} from '#/server/client/notify-api';
 import {KeloError} from '#/server/errors';
 import type {PushProvider} from '#/server/formats/notify';
@@ -41,13 +42,10 @@ export function planPushSync(
     const token = probe.token.trim();
     const key = keys[provider];
     if (!token || token.length > PUSH_TOKEN_MAX || !key) return [];
-    return held?.key === key && isFresh(held.at, nowMs) ? [] : [{op: 'put', provider, token, key}];
+    return held?.key === key && isRecent(held.at, nowMs, PUSH_REFRESH_MS)
+      ? []
+      : [{op: 'put', provider, token, key}];
   });
-}
-
-function isFresh(at: string, nowMs: number): boolean {
-  const age = nowMs - Date.parse(at);
-  return age >= 0 && age < PUSH_REFRESH_MS;
 }
 
 interface PushSyncOptions {
