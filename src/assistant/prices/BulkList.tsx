@@ -10,7 +10,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {TickAll, TickRow} from '#/ui/kit/TickRow';
 import {tabular, TAP_MIN, type, usePalette} from '#/ui/theme';
 import type {BulkRow} from './price-ops';
-import {allSelected} from './selection';
+import {allSelected} from '#/ui/kit/selection';
 
 type BulkListProps = {
   /** The works that the search leaves. */

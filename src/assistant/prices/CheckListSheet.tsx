@@ -1,4 +1,4 @@
-import type {TickedLine} from './selection';
+import type {TickedLine} from '#/ui/kit/selection';
 import {TickSheet} from './TickSheet';
 
 export interface CheckLine extends TickedLine {

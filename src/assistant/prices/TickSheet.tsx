@@ -4,8 +4,8 @@ import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {TickAll, TickRow} from '#/ui/kit/TickRow';
-import type {TickedLine} from './selection';
-import {toggleLine, toggleLines} from './selection';
+import type {TickedLine} from '#/ui/kit/selection';
+import {toggleLine, toggleLines} from '#/ui/kit/selection';
 
 type LineTexts = {
   title: string;

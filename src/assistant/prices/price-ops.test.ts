@@ -11,7 +11,7 @@ import {
   opLabel,
   pctOf,
 } from './price-ops';
-import {allSelected, toggleAll, toggleLines} from './selection';
+import {allSelected, toggleAll, toggleLines} from '#/ui/kit/selection';
 
 test.each<[price: number, op: PriceOp, next: number | null]>([
   [43_700, {kind: 'up', pct: 10}, 48_070],

@@ -15,7 +15,7 @@ import {BulkList} from './BulkList';
 import {BulkParamSheet} from './BulkParamSheet';
 import type {BulkLine, BulkRow, PriceOp} from './price-ops';
 import {bulkLines, filterRows, opLabel} from './price-ops';
-import {toggleAll, toggleOne} from './selection';
+import {toggleAll, toggleOne} from '#/ui/kit/selection';
 
 type BulkPricesProps = {
   db: Database;

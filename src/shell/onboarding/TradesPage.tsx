@@ -14,6 +14,7 @@ import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {fading, Pressable} from '#/ui/kit/Pressable';
 import {Screen} from '#/ui/kit/Screen';
+import {toggleOne} from '#/ui/kit/selection';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, tapSelect, usePalette} from '#/ui/theme';
 import {EarlierWork} from './EarlierWork';
@@ -38,10 +39,8 @@ type TradesPageProps = {
 
 export function TradesPage({onPicked, onSkipped, onBegun}: TradesPageProps) {
   const [trades] = useDbQuery(readTrades, [], {still: true});
-  const [picked, setPicked] = useState<readonly string[]>([]);
+  const [picked, setPicked] = useState<ReadonlySet<string>>(new Set());
 
-  const toggle = (key: string) =>
-    setPicked(old => (old.includes(key) ? old.filter(other => other !== key) : [...old, key]));
   const start = (keys: readonly string[], next: () => void) => {
     attempt(() => (applyPresetFromCache(appDb, keys, seedDeps) ? next() : onBegun()));
   };
@@ -62,15 +61,15 @@ export function TradesPage({onPicked, onSkipped, onBegun}: TradesPageProps) {
         </View>
         <SpecialtyByWords
           presets={trades}
-          onPicked={keys => setPicked(old => [...new Set([...old, ...keys])])}
+          onPicked={keys => setPicked(old => new Set([...old, ...keys]))}
         />
         <View style={styles.trades}>
           {trades.map(trade => (
             <TradeCard
               key={trade.key}
               trade={trade}
-              picked={picked.includes(trade.key)}
-              onPress={() => toggle(trade.key)}
+              picked={picked.has(trade.key)}
+              onPress={() => setPicked(old => toggleOne(old, trade.key))}
             />
           ))}
         </View>
@@ -99,12 +98,12 @@ export function TradesPage({onPicked, onSkipped, onBegun}: TradesPageProps) {
       <PinnedFooter>
         <Button
           title={
-            picked.length > 1
-              ? `Дальше - ${picked.length} ${plural(picked.length, 'специальность', 'специальности', 'специальностей')}`
+            picked.size > 1
+              ? `Дальше - ${picked.size} ${plural(picked.size, 'специальность', 'специальности', 'специальностей')}`
               : 'Дальше'
           }
-          disabled={picked.length === 0}
-          onPress={() => start(picked, onPicked)}
+          disabled={picked.size === 0}
+          onPress={() => start([...picked], onPicked)}
         />
       </PinnedFooter>
     </>

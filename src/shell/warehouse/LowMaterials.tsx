@@ -7,6 +7,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {fading, Pressable} from '#/ui/kit/Pressable';
+import {toggleOne} from '#/ui/kit/selection';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -20,11 +21,6 @@ export function LowMaterials({low}: {low: ReturnType<typeof lowNotInList>}) {
   const db = useWorkspaceDb();
   const [picked, setPicked] = useState<ReadonlySet<string> | null>(null);
 
-  const toggle = (id: string) => {
-    const next = new Set(picked);
-    if (!next.delete(id)) next.add(id);
-    setPicked(next);
-  };
   const chosen = low.filter(material => picked?.has(material.id));
   const add = () => {
     const isAdded = attempt(() =>
@@ -60,7 +56,7 @@ export function LowMaterials({low}: {low: ReturnType<typeof lowNotInList>}) {
           key={id}
           role="checkbox"
           aria-checked={picked.has(id)}
-          onPress={() => toggle(id)}
+          onPress={() => setPicked(toggleOne(picked, id))}
           style={fading(styles.material)}
         >
           <CheckCircle on={picked.has(id)} color={palette.bronze} mark={palette.onBronze} />
