@@ -3,6 +3,7 @@ import type {PayoutLine} from '#/domain';
 import {formatDate, formatRub, localDay, qtyWithUnit, sumKopecks, timesPrice} from '#/domain';
 import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {failureReason, isNotOffered} from '#/sync/pass/failures';
+import {leftOutNames} from '#/team/owner/inbox/acceptance-doubts';
 import type {Doubt, Doubts} from '#/team/owner/inbox/report-doubts';
 import type {Payment} from '#/team/owner/payouts/payments';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
@@ -102,14 +103,14 @@ const DOUBTS: [Doubt['kind'], about: string, advice: string][] = [
     'Верните отчёт, чтобы поправить материал, иначе он спишется как есть.',
   ],
   [
-    'left_out',
+    'held',
     'Бригада не списала выданный ей материал',
     'Верните отчёт, чтобы она его дописала, иначе он не войдёт ни в маржу, ни в отчёт заказчику.',
   ],
   [
     'lying',
     'На объекте или на складе лежит материал для этих работ, а в записях его нет',
-    'Если он израсходован, допишите его в них, когда примете, иначе он не войдёт ни в маржу, ни в отчёт заказчику.',
+    'Если он израсходован, нажмите при приёмке «Принять и списать», иначе он не войдёт ни в маржу, ни в отчёт заказчику.',
   ],
 ];
 
@@ -123,7 +124,10 @@ export function doubtTexts(r: OwnerReport, doubts: Doubts): string[] {
     const total = formatRub(sumKopecks(records.map(line => (line.counted ? line.total : 0))));
     const reasons = records.flatMap(of).flatMap(({reason}) => reason ?? []);
     const said = reasons.map(reason => ` «${reason}».`).join('');
-    return `${about}: записей ${records.length}, бригаде за них ${total}.${said} ${advice}`;
+    const material = records.flatMap(of).flatMap(doubt => doubt.material ?? []);
+    const isLeftOut = kind === 'held' || kind === 'lying';
+    const used = isLeftOut ? ` По нормам уходит: ${leftOutNames(kind, material)}.` : '';
+    return `${about}: записей ${records.length}, бригаде за них ${total}.${said}${used} ${advice}`;
   });
 }
 

@@ -1,6 +1,6 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useMemo, useRef, useState} from 'react';
-import {acceptButtons} from '#/crews/rates/changed-rates';
+import {askForRates} from '#/crews/rates/changed-rates';
 import type {OwnerSession} from '#/crews/requests/owner-session';
 import {bookAccepted, fetchInbox} from '#/crews/requests/owner-session';
 import {useDecisions} from '#/crews/requests/useDecisions';
@@ -9,17 +9,22 @@ import type {AcceptedRates} from '#/server/client/team/request-calls';
 import type {OwnerReport} from '#/server/formats/team/crew-reports';
 import {teamExclusive} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
+import {noteLying} from '#/team/owner/inbox/noted-decisions';
 import type {Doubts} from '#/team/owner/inbox/report-doubts';
+import {lyingIn} from '#/team/owner/inbox/report-doubts';
 import type {Accounts} from '#/team/owner/payouts/accounts';
 import {lastAccounts, loadAccounts} from '#/team/owner/payouts/accounts';
 import type {Payment} from '#/team/owner/payouts/payments';
 import {cancelPayment} from '#/team/owner/payouts/payments';
 import {retryPayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
+import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {accountsOn} from './debts';
 import {acceptQuestion, cancelQuestion, loadErrorText, returnQuestion} from './desk-texts';
+
+type Lying = ReturnType<typeof lyingIn>;
 
 async function loadDesk(session: OwnerSession): Promise<Accounts> {
   const {db, client, space} = session;
@@ -60,29 +65,36 @@ export function useReportsDesk(session: OwnerSession, object?: string) {
   const refresh = useTeamLive({askServer: load});
   const {busy, run} = useDecisions(load);
 
-  async function acceptNow(id: string, rates: AcceptedRates): Promise<void> {
-    await client.team.acceptReport(space, id, rates);
-    await bookAccepted(session);
-  }
+  const acceptNow = ({id, lines}: OwnerReport, rates: AcceptedRates, lying: Lying) =>
+    run(async () => {
+      noteLying(db, lines, lying, seedDeps);
+      await client.team.acceptReport(space, id, rates);
+      await bookAccepted(session);
+    });
 
   return {
     ...{accounts, loaded, error, busy, load, refresh},
     /** What was kept from earlier may have changed since. */
     mayDecide: heard !== null,
     accept(report: OwnerReport, doubts: Doubts) {
+      const accept = (taken: Lying) =>
+        askForRates(report, rates => acceptNow(report, rates, taken));
+      const lying = lyingIn(doubts);
+      const asItIs = () => accept(new Map());
       // What is doubted is hardly ever right, and the debt stays: the way back comes first then.
-      const isDoubted = doubts.size > 0;
+      const isDoubted = [...doubts.values()].flat().some(({kind}) => kind !== 'lying');
       const style = isDoubted ? 'destructive' : 'default';
-      const ways = acceptButtons(report, rates => run(() => acceptNow(report.id, rates)));
-      appAlert(
-        'Принять отчёт?',
-        acceptQuestion(report, doubts),
-        [
-          {text: 'Отмена', style: isDoubted ? 'default' : 'cancel'},
-          ...ways.map(way => ({...way, style}) as const),
-        ],
-        {cancelable: true},
-      );
+      const ways: DialogButton[] =
+        lying.size > 0
+          ? [
+              {text: 'Принять и списать', style, onPress: () => accept(lying)},
+              {text: 'Принять как есть', style: 'destructive', onPress: asItIs},
+            ]
+          : [{text: 'Принять', style, onPress: asItIs}];
+      const back: DialogButton = {text: 'Отмена', style: isDoubted ? 'default' : 'cancel'};
+      appAlert('Принять отчёт?', acceptQuestion(report, doubts), [back, ...ways], {
+        cancelable: true,
+      });
     },
     sendBack: ({id}: OwnerReport, reason: string, done: () => void) =>
       askBeforeLoss('Вернуть отчёт?', returnQuestion(reason), 'Вернуть', () =>

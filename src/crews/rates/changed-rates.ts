@@ -10,22 +10,20 @@ export function earlierPay({total_before}: Priced): string | null {
   return typeof total_before === 'number' ? formatRub(total_before) : null;
 }
 
-/** The buttons that accept: an agreement on a new rate doesn't say from which work on it counts. */
-export function acceptButtons(priced: Priced, accept: (rates: AcceptedRates) => void) {
-  const earlier = earlierPay(priced);
-  if (!earlier) return [{text: 'Принять', onPress: () => accept('today')}];
-  return [
-    {text: `По прежней: ${earlier}`, onPress: () => accept('before')},
-    {text: `По новой: ${formatRub(priced.total ?? 0)}`, onPress: () => accept('today')},
-  ];
-}
-
-/** Accepts at once, unless the rate has changed since the crew did its work. */
+/**
+ * Accepts at once, unless the rate has changed since the crew did its work: an agreement on a new one doesn't say from
+ * which work on it counts.
+ */
 export function askForRates(priced: Priced, accept: (rates: AcceptedRates) => void): void {
-  if (!earlierPay(priced)) return accept('today');
+  const earlier = earlierPay(priced);
+  if (!earlier) return accept('today');
   appAlert(
     'По какой расценке принять?',
     'Расценка бригады изменилась после этой работы. Выберите ту, о которой договорились.',
-    [...acceptButtons(priced, accept), {text: 'Отмена', style: 'cancel'}],
+    [
+      {text: `По прежней: ${earlier}`, onPress: () => accept('before')},
+      {text: `По новой: ${formatRub(priced.total ?? 0)}`, onPress: () => accept('today')},
+      {text: 'Отмена', style: 'cancel'},
+    ],
   );
 }

@@ -52,7 +52,7 @@ export function askToAccept(
     } else if (doubt.kind === 'stale') {
       const edit = () => editMaterials(db, req, doubt.materials);
       offerEdit('Проверьте списание', 'Исправить списание', edit);
-    } else if (doubt.kind === 'left_out') {
+    } else if (doubt.kind === 'held') {
       const edit = () => editWithMaterial(db, req, doubt.material);
       offerEdit('Материал не списан', 'Дописать в запись', edit);
     } else if (doubt.kind === 'lying') {

@@ -40,7 +40,7 @@ async function withNorm() {
   async function asked() {
     const request = (await owner.team.requests(space)).find(({lines}) => lines[0]?.qty === 40)!;
     const doubts = acceptanceDoubts(owner.db)(request);
-    const leftOut = doubts.filter(doubt => doubt.kind === 'left_out');
+    const leftOut = doubts.filter(doubt => doubt.kind === 'held');
     return {request, material: leftOut.flatMap(({material}) => material), said: leftOut[0]?.text};
   }
   /** Of the ten metres that the norm asks for the crew holds four, and the owner adds these. */

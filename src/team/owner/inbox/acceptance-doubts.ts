@@ -1,9 +1,9 @@
 import {priceDoubts} from '#/assistant/audit/audited-purchases';
 import type {Database} from '#/db/database';
-import {qtyWithUnit} from '#/domain';
+import {groupBy, qtyWithUnit, totalQty} from '#/domain';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
-import type {DraftWriteoff, WorkVolume} from '#/ledger/output/norm-material';
+import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
@@ -31,8 +31,8 @@ import {sentElsewhere} from './sent-elsewhere';
 export type AcceptanceDoubt = {text: string} & (
   | {kind: 'packed'; lines: ReturnType<typeof packedLines>}
   | {kind: 'stale'; materials: RequestMaterial[]}
-  | {kind: 'left_out'; material: readonly DraftWriteoff[]}
-  | {kind: 'lying'; material: readonly DraftWriteoff[]}
+  | {kind: 'held'; material: readonly LeftOut[]}
+  | {kind: 'lying'; material: readonly LeftOut[]}
   | {kind: 'volume'}
   | {kind: 'price'}
   | {kind: 'recorded'; recorded: RecordedWork}
@@ -78,7 +78,7 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
       const {held, lying} = leftOutMaterial(db, request, work.items, choices);
       if (isWaiting && held.length > 0) {
         const text = leftOutText('held', held);
-        doubts.push({kind: 'left_out', text, material: held});
+        doubts.push({kind: 'held', text, material: held});
       }
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
@@ -140,14 +140,22 @@ export function leftOutThere(
   ];
 }
 
-function leftOutText(kind: 'held' | 'lying', material: readonly LeftOut[]): string {
-  const [where, rest, advice] =
-    kind === 'held'
-      ? ['выдан бригаде', 'у бригады осталось', '']
-      : ['лежит на объекте или на складе', 'там осталось', ' - остальное внесите чеком'];
-  const named = material.map(({name, unit, needed, left}) => {
+const WHERE = {
+  held: ['выдан бригаде', 'у бригады осталось', ''],
+  lying: ['лежит на объекте или на складе', 'там осталось', ' - остальное внесите чеком'],
+} as const;
+
+/** For one record or several, of which each may want the same material. */
+export function leftOutNames(kind: keyof typeof WHERE, material: readonly LeftOut[]): string {
+  const [, rest, advice] = WHERE[kind];
+  const named = Array.from(groupBy(material, line => line.material_id).values(), same => {
+    const {name, unit, left} = same[0];
+    const needed = totalQty(same.map(line => ({qty: line.needed})));
     const short = needed > left ? `, а ${rest} ${qtyWithUnit(left, unit)}${advice}` : '';
     return `«${name}», ${qtyWithUnit(needed, unit)}${short}`;
   });
-  return `По вашим нормам на эту работу уходит: ${named.join('; ')}. Он ${where}, а в записи его нет.`;
+  return named.join('; ');
 }
+
+const leftOutText = (kind: keyof typeof WHERE, material: readonly LeftOut[]) =>
+  `По вашим нормам на эту работу уходит: ${leftOutNames(kind, material)}. Он ${WHERE[kind][0]}, а в записи его нет.`;

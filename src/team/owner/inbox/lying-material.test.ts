@@ -1,19 +1,29 @@
 import {expect, it} from 'vitest';
+import {doubtTexts} from '#/crews/money/desk-texts';
 import {noteMeaning} from '#/ledger/crews/material-names';
 import {createObject} from '#/ledger/objects/objects';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {createMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import type {MemberReportLine, OwnerReport} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {openForTeam} from '#/sync/capture/opening';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {MATERIAL_LINE} from '#/team/owner/apply/request-terms';
 import type {OwnerBooks} from '../../../../tests/team/owner-books';
-import {CREW, itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
+import {
+  CREW,
+  itemLine,
+  notCalled,
+  openOwnerBooks,
+  SPACE,
+  storeFeed,
+} from '../../../../tests/team/owner-books';
 import {acceptanceDoubts, leftOutThere} from './acceptance-doubts';
 import {addLying} from './add-lying';
-import {noteDecision} from './noted-decisions';
+import {noteDecision, noteLying} from './noted-decisions';
+import {lyingIn, reportDoubts} from './report-doubts';
 import {finishUnaccept} from './unaccept';
 
 /** By the owner's norm ten metres of chasing take 15 m of the cable, of which 100 m lie on the house. */
@@ -95,6 +105,33 @@ it.each([
     [490, 0],
   ]);
   expect(asked(approved)).toEqual([]);
+});
+
+it.each([
+  ['writes it off with all records of a report at once', true, 70],
+  ['leaves it where the owner accepts them as they are', false, 100],
+])('%s', async (_, isTaken, left) => {
+  const {db, deps, work, context, at, cable, house} = withNorm();
+  const requests = ['2026-03-08', '2026-03-09'].map(date => work({...pending, date}));
+  await storeFeed(db, requests);
+  const lines = requests.map(({id, total, ...request}): MemberReportLine => {
+    return {...request, request_id: id, counted: true, total: total ?? 0};
+  });
+  const doubts = reportDoubts(db, lines);
+  const [question] = doubtTexts({lines} as OwnerReport, doubts);
+  expect(question).toMatch(/записей 2, .* «Кабель», 30\sм\. .*«Принять и списать»/);
+
+  // As an attempt that failed has left it.
+  noteDecision(db, requests[0]!.id, {lying: [...lyingIn(doubts).values()][0]}, deps);
+  noteLying(db, lines, isTaken ? lyingIn(doubts) : new Map(), deps);
+  const approved = requests.map(request => ({...request, status: 'approved'}) as const);
+  const api = {
+    approve: notCalled,
+    applied: () => Promise.resolve(approved[0]!),
+    toApply: () => Promise.resolve(approved),
+  };
+  await applyApprovedRequests(db, api, SPACE, context);
+  expect(at(cable, house)).toEqual([left, 0]);
 });
 
 it('knows the material that the owner has chosen for a name of the crew', () => {

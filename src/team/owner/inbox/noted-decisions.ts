@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
+import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 
 // Noted before the server is told of the acceptance: its answer or a photo may get lost, and a later pass then enters
 // the crew's work.
@@ -43,4 +44,16 @@ export function noteDecision(
   if (replaced.length + lying.length > 0) {
     setJsonSetting(db, SETTING, {...others, [requestId]: {replaced, parts, lying}}, deps);
   } else if (before) setJsonSetting(db, SETTING, others, deps);
+}
+
+/** Of records that are accepted with their report. What an attempt that failed has noted counts no more. */
+export function noteLying(
+  db: Database,
+  records: readonly Pick<MemberReportLine, 'request_id' | 'status'>[],
+  lying: ReadonlyMap<string, readonly DraftWriteoff[]>,
+  deps: ServiceDeps,
+): void {
+  for (const {request_id, status} of records) {
+    if (status === 'pending') noteDecision(db, request_id, {lying: lying.get(request_id)}, deps);
+  }
 }

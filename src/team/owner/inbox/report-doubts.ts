@@ -9,6 +9,7 @@ import type {AcceptanceDoubt} from './acceptance-doubts';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
 import {isUnpaid} from './inbox-row';
+import type {LeftOut} from './left-out-material';
 import {viewsWhere} from './stored-requests';
 
 /** Why a record of a waiting report may be billed wrongly. */
@@ -21,10 +22,20 @@ export interface Doubt {
   text: string;
   /** The crew's own words. */
   reason?: string | null;
+  /** What the record lacks. */
+  material?: readonly LeftOut[];
 }
 
 /** By request. */
 export type Doubts = ReadonlyMap<string, readonly Doubt[]>;
+
+/** What lies there and can be written off with the records, by request. */
+export const lyingIn = (doubts: Doubts): ReadonlyMap<string, readonly LeftOut[]> =>
+  new Map(
+    [...doubts].flatMap(([id, found]) =>
+      found.flatMap(({kind, material}) => (kind === 'lying' && material ? [[id, material]] : [])),
+    ),
+  );
 
 export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): Doubts {
   const doubts = new Map<string, readonly Doubt[]>();
