@@ -11,12 +11,13 @@ import {
   openOwner,
   openWorker,
   output,
+  sendReport,
   typeWork,
   volume,
   waitingOf,
 } from './crews';
 import {expect, test} from './fixtures';
-import {expectShown, shown} from './opening';
+import {expectShown, shown, startAt} from './opening';
 import {answer, button} from './steps';
 
 const field = (page: Page, name: string | RegExp) =>
@@ -462,6 +463,23 @@ test('a crew’s work takes what lies on the object, once the owner says so', as
   await answer(owner, '«Кабель», 10,5 м. Он лежит на объекте', 'Принять и списать');
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
   expect(await books(owner)).toMatchObject({work: 900, material: 493.5, labor: 540, stock: 89.5});
+
+  await test.step('and so does work that is accepted with its report', async () => {
+    await typeWork(worker, 4);
+    await openHouse(worker);
+    const house = new URL(worker.url()).pathname.split('/').at(-1);
+    await startAt(worker, `/report/${house}`);
+    await button(worker, 'Новый отчёт').click();
+    await sendReport(worker, /756\s₽/);
+    await openHouse(owner);
+    await shown(owner, /^От бригад: 1/).click();
+    await button(owner, 'К отчёту бригады').click();
+    await button(owner, 'Принять').click();
+    await answer(owner, /«Кабель», 4,2\sм/, 'Принять и списать');
+    await expect(shown(owner, 'Отчётов, которые ждут приёмки, нет.')).toBeVisible();
+    const both = {work: 1260, material: 690.9, labor: 756, stock: 85.3};
+    expect(await books(owner)).toMatchObject(both);
+  });
 });
 
 test('what a crew has used of its own purchase is booked as that is accepted', async ({

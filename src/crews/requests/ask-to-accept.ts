@@ -9,10 +9,9 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import type {AcceptanceDoubt} from '#/team/owner/inbox/acceptance-doubts';
-import {acceptanceDoubts} from '#/team/owner/inbox/acceptance-doubts';
+import {acceptanceDoubts, lyingBesides} from '#/team/owner/inbox/acceptance-doubts';
 import {isUnpaid} from '#/team/owner/inbox/inbox-row';
 import {noteDecision} from '#/team/owner/inbox/noted-decisions';
-import {ownRecords} from '#/team/owner/inbox/own-record';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
@@ -39,9 +38,9 @@ export function askToAccept(
   let lying: readonly DraftWriteoff[] = [];
   let replaced: readonly string[] = [];
 
-  function ask(doubt: AcceptanceDoubt, goOn: () => void): void {
+  function ask(doubt: AcceptanceDoubt, goOn: (next?: readonly AcceptanceDoubt[]) => void): void {
     const {text} = doubt;
-    const proceed = {text: 'Принять как есть', onPress: goOn};
+    const proceed = {text: 'Принять как есть', onPress: () => goOn()};
     const offerEdit = (title: string, way: string, edit: () => OwnerEdit) => {
       const onPress = () => run(() => client.team.ownerEdit(space, req.id, edit()));
       askDespite(title, [text], proceed, {ways: [{text: way, onPress}]});
@@ -56,8 +55,6 @@ export function askToAccept(
       const edit = () => editWithMaterial(db, req, doubt.material);
       offerEdit('Материал не списан', 'Дописать в запись', edit);
     } else if (doubt.kind === 'lying') {
-      // He was asked about it as he entered his own record.
-      if (replaced.length > 0) return goOn();
       const take = () => {
         lying = doubt.material;
         goOn();
@@ -76,10 +73,10 @@ export function askToAccept(
         settle = () => void (date && acceptRepeated(db, {date, object_id, amount}, seedDeps));
         goOn();
       };
-      const own = ownRecords(db, req, doubt.recorded);
+      const {own} = doubt;
       const replace = () => {
         replaced = own;
-        goOn();
+        goOn(lyingBesides(db, req, own, choices));
       };
       const help =
         own.length > 0
@@ -111,7 +108,7 @@ export function askToAccept(
         [`\n${advice}`],
         [
           {text: 'Открыть закупку', onPress: open},
-          {text: AGAIN, style: 'destructive', onPress: goOn},
+          {text: AGAIN, style: 'destructive', onPress: () => goOn()},
         ],
       );
     }
@@ -119,7 +116,7 @@ export function askToAccept(
 
   function accept(consent = req.consent): void {
     function askAbout([doubt, ...others]: readonly AcceptanceDoubt[]): void {
-      if (doubt) return ask(doubt, () => askAbout(others));
+      if (doubt) return ask(doubt, (next = others) => askAbout(next));
       askForRates(req, rates =>
         run(async () => {
           if (consent !== req.consent) await client.team.consent(space, req.id, true);

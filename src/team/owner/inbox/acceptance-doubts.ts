@@ -4,6 +4,7 @@ import {groupBy, qtyWithUnit, totalQty} from '#/domain';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
 import type {WorkVolume} from '#/ledger/output/norm-material';
+import {getOutputForEdit, takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
@@ -24,6 +25,7 @@ import {acceptedRequest} from './crew-pay';
 import {materialOfOldVolume} from './edited-material';
 import type {LeftOut} from './left-out-material';
 import {leftOutMaterial} from './left-out-material';
+import {ownRecords} from './own-record';
 import {packedLines} from './packed-lines';
 import {sentElsewhere} from './sent-elsewhere';
 
@@ -35,7 +37,8 @@ export type AcceptanceDoubt = {text: string} & (
   | {kind: 'lying'; material: readonly LeftOut[]}
   | {kind: 'volume'}
   | {kind: 'price'}
-  | {kind: 'recorded'; recorded: RecordedWork}
+  /** `own` are the owner's records that this one can replace. */
+  | {kind: 'recorded'; recorded: RecordedWork; own: readonly string[]}
   | {kind: 'elsewhere'; id: string}
   | {kind: 'bought'; bought: BookedBefore}
 );
@@ -83,15 +86,12 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
         const text = `${where(recorded.records)}: ${recorded.text}`;
-        doubts.push({kind: 'recorded', text, recorded});
+        doubts.push({kind: 'recorded', text, recorded, own: ownRecords(db, request, recorded)});
       }
       // What he has entered himself may have taken it, and gives it back once he deletes that.
       // Accepted, it may be in the books already, with all that it took.
       const isBooked = !isWaiting && appliedGen(db, request.id) === genOf(request);
-      if (!isBooked && lying.length > 0) {
-        const text = leftOutText('lying', lying);
-        doubts.push({kind: 'lying', text, material: lying});
-      }
+      if (!isBooked) doubts.push(...lyingDoubt(lying));
       // The owner may have moved the other one here himself, and is asked about it above.
       const elsewhere = isWaiting && !recorded && sentElsewhere(db, request);
       if (elsewhere) doubts.push({kind: 'elsewhere', ...elsewhere});
@@ -112,6 +112,33 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
   };
 }
 
+type Lying = Extract<AcceptanceDoubt, {kind: 'lying'}>;
+
+const lyingDoubt = (material: readonly LeftOut[]): Lying[] =>
+  material.length > 0 ? [{kind: 'lying', text: leftOutText('lying', material), material}] : [];
+
+/** Of a crew's work that takes the place of the owner's own: about what he had entered he was asked then. */
+export function lyingBesides(
+  db: Database,
+  request: OwnerRequest,
+  own: readonly string[],
+  choices: MaterialChoices = {},
+): Lying[] {
+  const records = own.flatMap(id => getOutputForEdit(db, id) ?? []);
+  const entered = new Set(records.flatMap(({items}) => items.map(line => line.object_work_id)));
+  const sent = workSent(db, request)?.items ?? [];
+  const others = sent.filter(line => !entered.has(line.object_work_id));
+  const taken = usedLines(db, records.flatMap(takenMaterial));
+  const materials = [...(request.materials ?? []), ...taken];
+  return lyingDoubt(leftOutMaterial(db, {...request, materials}, others, choices).lying);
+}
+
+const usedLines = (db: Database, taken: readonly OutputMaterial[]): RequestMaterial[] =>
+  taken.map(({material_id: ref, qty}) => {
+    const {name, unit} = materialForRevert(db, ref);
+    return {ref, name, unit, qty};
+  });
+
 /**
  * Of accepted work that the owner takes to its right object: where the crew had reported it, there was no material to
  * ask about. Only the crew's own write-offs take what it holds.
@@ -125,10 +152,7 @@ export function leftOutThere(
 ): string[] {
   const request = acceptedRequest(db, recordId);
   if (!request) return [];
-  const materials = taken.map(({material_id: ref, qty}) => {
-    const {name, unit} = materialForRevert(db, ref);
-    return {ref, name, unit, qty};
-  });
+  const materials = usedLines(db, taken);
   const leftOut = leftOutMaterial(db, {...request, ...place, materials}, volumes);
   const textsOf = (kind: keyof typeof leftOut, advice: string) => {
     const left = leftOut[kind];

@@ -9,7 +9,7 @@ import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 // the crew's work.
 
 /** What the owner has decided for his own books as he accepted a crew's work. */
-interface Decision {
+export interface Decision {
   /** His own records of that work. It stays for an undo. */
   replaced?: readonly string[];
   /** What was taken out of a record that has other works, too. */

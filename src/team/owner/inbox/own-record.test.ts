@@ -1,7 +1,7 @@
 import {expect, it} from 'vitest';
 import {asSaved, getOutputForEdit, liveWriteoffs, updateOutput} from '#/ledger/output/output-edits';
 import type {OutputInput} from '#/ledger/output/outputs';
-import {createOutput, listOutputs} from '#/ledger/output/outputs';
+import {createOutput, listOutputs, qtyByMaterial} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {ensureObjectWork} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
@@ -9,9 +9,9 @@ import {listTrash} from '#/ledger/trash/trash';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
-import {acceptanceDoubts} from './acceptance-doubts';
+import {acceptanceDoubts, lyingBesides} from './acceptance-doubts';
+import type {Decision} from './noted-decisions';
 import {noteDecision} from './noted-decisions';
-import {ownRecords} from './own-record';
 import {reverseLocal} from './reversal';
 
 /** The owner has entered ten metres of chasing in the hall himself, with all the cable that lay there. */
@@ -24,10 +24,8 @@ function enteredByOwner(changes: Partial<OutputInput> = {}) {
   const writeoffs = [{material_id: cable, qty: 100}];
   const own = createOutput(db, {...day, items, writeoffs, ...changes}, deps);
   const replaceable = (request: OwnerRequest) =>
-    acceptanceDoubts(db)(request).flatMap(doubt =>
-      doubt.kind === 'recorded' ? ownRecords(db, request, doubt.recorded) : [],
-    );
-  const accept = async (request: OwnerRequest, replaced: readonly string[], isAnswered = true) => {
+    acceptanceDoubts(db)(request).flatMap(doubt => (doubt.kind === 'recorded' ? doubt.own : []));
+  const accept = async (request: OwnerRequest, decision: Decision, isAnswered = true) => {
     const approved = {...request, status: 'approved'} as const;
     const api = {
       approve: () =>
@@ -35,7 +33,7 @@ function enteredByOwner(changes: Partial<OutputInput> = {}) {
       applied: () => Promise.resolve(request),
       toApply: () => Promise.resolve([approved]),
     };
-    noteDecision(db, request.id, {replaced}, deps);
+    noteDecision(db, request.id, decision, deps);
     const accepted = acceptRequest(db, api, SPACE, request, books.context);
     if (isAnswered) return accepted;
     await expect(accepted).rejects.toThrow('offline');
@@ -54,7 +52,7 @@ it.each([
   const {db, deps, work, own, replaceable, accept, at, cable, house, figures} = books;
   const request = work({...pending, materials});
   expect(replaceable(request)).toEqual([own]);
-  await accept(request, [own]);
+  await accept(request, {replaced: [own]});
   const [output, ...others] = listOutputs(db);
   expect([output, others]).toMatchObject([{note: 'Бригада «Электрики»: Зал', total: 950_00}, []]);
   expect(getOutputForEdit(db, output!.id)!.photos).toEqual(['own.jpg']);
@@ -66,7 +64,7 @@ it.each([
 
 it('does so where the server’s answer got lost, and a later pass enters the crew’s record', async () => {
   const {db, work, own, accept, figures} = enteredByOwner();
-  await accept(work(pending), [own], false);
+  await accept(work(pending), {replaced: [own]}, false);
   expect(listOutputs(db)).toHaveLength(1);
   expect(figures().earned).toBe(950_00);
 });
@@ -75,7 +73,7 @@ it('brings his own record back once the acceptance is undone', async () => {
   const {db, deps, work, own, accept, at, cable, house, figures} = enteredByOwner();
   const before = figures();
   const request = work({...pending, materials: [{name: 'Кабель', unit: 'м', qty: 80}]});
-  await accept(request, [own]);
+  await accept(request, {replaced: [own]});
   await reverseLocal(db, request.id, 0, deps);
   expect(listOutputs(db)).toMatchObject([{note: 'Зал', total: 950_00}]);
   expect([figures(), at(cable, house)]).toEqual([before, [0, 0]]);
@@ -86,34 +84,65 @@ it('leaves the owner’s record where the crew’s can’t be entered', async ()
   const {db, work, own, accept} = enteredByOwner();
   const materials = [{name: 'Кабель', unit: 'м', qty: 900}];
   const request = work({...pending, material_terms: 'compensate', materials});
-  await expect(accept(request, [own])).rejects.toThrow('Не хватает «Кабель»');
+  await expect(accept(request, {replaced: [own]})).rejects.toThrow('Не хватает «Кабель»');
   expect(listOutputs(db)).toMatchObject([{id: own}]);
 });
 
-/** The owner's record has ten sockets, too, of which each takes two metres of pipe. */
+/** Each socket takes two metres of pipe. */
 function withSockets() {
   const books = enteredByOwner();
-  const {db, deps, house, own, work, material, buy} = books;
+  const {db, deps, house, work, material, buy} = books;
   const type = createWorkType(db, {name: 'Розетка', unit: 'шт', default_price: 400_00}, deps);
   const pipe = material({name: 'Труба'});
   buy(pipe, 20, 10_00, house);
   upsertNorm(db, {work_type_id: type, material_id: pipe, qty_per_unit: 2}, deps);
   const object_work_id = ensureObjectWork(db, house, type, 400_00, deps);
-  const saved = asSaved(getOutputForEdit(db, own)!);
-  const items = [...saved.items, {object_work_id, qty: 10}];
-  const writeoffs = [...saved.writeoffs, {material_id: pipe, qty: 20}];
-  const both = updateOutput(db, own, {...saved, items, writeoffs}, deps);
   const [chasing] = work().lines as RequestWorkLine[];
   const named = {ref: object_work_id, work_type_id: type, name: 'Розетка', unit: 'шт'};
-  return {...books, both, pipe, chasing: chasing!, sockets: {...chasing!, ...named}};
+  return {...books, pipe, chasing: chasing!, sockets: {...chasing!, ...named}};
 }
 
+/** The owner's record has ten sockets, too. */
+function withBoth() {
+  const books = withSockets();
+  const {db, deps, own, pipe, sockets} = books;
+  const saved = asSaved(getOutputForEdit(db, own)!);
+  const items = [...saved.items, {object_work_id: sockets.ref, qty: 10}];
+  const writeoffs = [...saved.writeoffs, {material_id: pipe, qty: 20}];
+  return {...books, both: updateOutput(db, own, {...saved, items, writeoffs}, deps)};
+}
+
+it('writes off with it what lies there for work that the owner hadn’t entered', async () => {
+  const {db, deps, work, own, chasing, sockets, pipe, cable, accept, material, buy} = withSockets();
+  // He was asked about that as he entered the chasing.
+  const gypsum = material({name: 'Алебастр', unit: 'кг'});
+  buy(gypsum, 20, 24_00, null);
+  const {work_type_id} = chasing;
+  upsertNorm(db, {work_type_id, material_id: gypsum, qty_per_unit: 0.1}, deps);
+  const request = work({...pending, lines: [chasing, sockets]});
+  const [doubt, ...others] = lyingBesides(db, request, [own]);
+  expect([doubt, others]).toMatchObject([{material: [{material_id: pipe, qty: 20}]}, []]);
+  await accept(request, {replaced: [own], lying: doubt!.material});
+  const [output] = listOutputs(db);
+  const used = qtyByMaterial(liveWriteoffs(db, output!.id));
+  expect([cable, pipe].map(id => used.get(id))).toEqual([100, 20]);
+});
+
+it('asks about nothing that he has entered already', () => {
+  const {db, deps, work, own, chasing, sockets, pipe} = withSockets();
+  const saved = asSaved(getOutputForEdit(db, own)!);
+  const writeoffs = [...saved.writeoffs, {material_id: pipe, qty: 15}];
+  const corrected = updateOutput(db, own, {...saved, writeoffs}, deps);
+  const request = work({...pending, lines: [chasing, sockets]});
+  expect(lyingBesides(db, request, [corrected])).toEqual([]);
+});
+
 it('leaves in the owner’s record what the crew hasn’t sent', async () => {
-  const {db, deps, work, both, pipe, cable, replaceable, accept, figures} = withSockets();
+  const {db, deps, work, both, pipe, cable, replaceable, accept, figures} = withBoth();
   const before = figures();
   const request = work(pending);
   expect(replaceable(request)).toEqual([both]);
-  await accept(request, [both]);
+  await accept(request, {replaced: [both]});
   const records = listOutputs(db).map(({id, note, total}) => {
     const used = liveWriteoffs(db, id).map(({material_id, qty}) => [material_id, qty]);
     return [note, total, used, getOutputForEdit(db, id)!.photos.length];
@@ -128,7 +157,7 @@ it('leaves in the owner’s record what the crew hasn’t sent', async () => {
 });
 
 it('replaces no record that has more of the work than the crew’s, nor one of a crew', async () => {
-  const {work, both, replaceable, chasing, sockets} = withSockets();
+  const {work, both, replaceable, chasing, sockets} = withBoth();
   const sent = (qty: number) => work({...pending, lines: [chasing, {...sockets, qty}]});
   expect([9, 5].map(qty => replaceable(sent(qty)))).toEqual([[both], []]);
 
