@@ -62,8 +62,10 @@ test.each([
       .run();
     for (const id of [grout, namesake]) {
       const found = elsewhere(db, here, {id, name: 'затирка', unit: 'м'});
-      if (way) expect(found).toContain(`На объекте «Объект бригады» лежит 2\u00a0м: ${way}`);
-      else expect(found).toBeNull();
+      if (way) {
+        expect(found).toContain(`На объекте «Объект бригады» лежит 2\u00a0м: ${way}`);
+        expect(found).toContain('Если его дал заказчик, не списывайте');
+      } else expect(found).toBeNull();
     }
   },
 );

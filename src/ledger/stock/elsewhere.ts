@@ -343,7 +343,7 @@ function leftOnAnother(db: Database, objectId: string, material: Named): string 
     const way = isAlike(left)
       ? 'переместите его сюда'
       : 'попросите заказчика переместить его сюда и передать вам';
-    return `На объекте «${left.place}» лежит ${qtyWithUnit(left.own, left.unit)}: ${way}, второй раз закупку не вносите`;
+    return `На объекте «${left.place}» лежит ${qtyWithUnit(left.own, left.unit)}: ${way}, если он оттуда, второй раз закупку не вносите. Если его дал заказчик, не списывайте: он спишет сам`;
   }
   const given = lying.find(({customer}) => customer > 0);
   return given
