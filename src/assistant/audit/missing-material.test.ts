@@ -72,3 +72,17 @@ test('leaves the question to the device that the record was entered on', () => {
   expect(workWithoutMaterial(db)).toEqual([]);
   expect(daysWithoutWork(db)).toMatchObject([{date: '2026-02-05'}]);
 });
+
+test.each([
+  ['another section of the cable', 'Кабель 3×2,5', 'м', 0],
+  ['another material', 'Труба', 'м', 1],
+])('misses no cable where %s was written off by hand for it', (_, name, unit, missing) => {
+  const {db, deps, object, material, priced, work} = openWorkBooks();
+  const site = object();
+  work(site, priced(site));
+  const norm = {work_type_id: listWorkTypes(db)[0]!.id, qty_per_unit: 1};
+  upsertNorm(db, {...norm, material_id: material({name: 'Кабель 3×1,5'})}, deps);
+  const used = {material_id: material({name, unit}), object_id: site, qty: 1};
+  createManualWriteoff(db, {...used, for_date: '2026-03-10'}, deps);
+  expect(workWithoutMaterial(db)).toHaveLength(missing);
+});

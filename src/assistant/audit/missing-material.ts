@@ -14,11 +14,20 @@ import {teamVersions} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
-import {dayFrom, daysBeside, forgottenWorkId, groupBy, writeoffDay} from '#/domain';
+import {
+  dayFrom,
+  daysBeside,
+  forgottenWorkId,
+  groupBy,
+  mapById,
+  usedForNorm,
+  writeoffDay,
+} from '#/domain';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {withCrewsMaterial} from '#/ledger/crews/terms';
 import {readDismissed} from '#/ledger/dismissed-findings';
 import {enteredElsewhere} from '#/ledger/entered-elsewhere';
+import {listMaterials} from '#/ledger/stock/materials';
 
 /** A material on an object's day. */
 interface Use {
@@ -44,8 +53,9 @@ const beside = (use: Use): Use[] => daysBeside(use.date).map(date => ({...use, d
  * and a crew may bring its own.
  */
 export function workWithoutMaterial(db: Database, {hasWork, free, isFree} = readDays(db)): Work[] {
-  const wanted = wantedMaterial(db);
-  if (wanted.length === 0) return [];
+  const asked = wantedMaterial(db);
+  if (asked.length === 0) return [];
+  const wanted = withAlike(db, asked, free);
   const spent = spentByWork(db, wanted);
   // Of what lay on an object the user has said how much was used till that day.
   const hidden = new Set(readDismissed(db));
@@ -66,6 +76,24 @@ export function workWithoutMaterial(db: Database, {hasWork, free, isFree} = read
   }
   const notOurs = withCrewsMaterial(db, [...works.keys()]);
   return [...works.values()].filter(({id}) => !notOurs.has(id));
+}
+
+/** With what may have been used for it, of all that was written off by hand. */
+function withAlike<Wanted extends Use>(
+  db: Database,
+  wanted: readonly Wanted[],
+  free: readonly Use[],
+): Wanted[] {
+  const cards = mapById(listMaterials(db));
+  const byHand = [...new Set(free.map(use => use.material_id))].flatMap(id => cards.get(id) ?? []);
+  const byNorm = groupBy(wanted, use => use.material_id);
+  return Array.from(byNorm, ([id, uses]) => {
+    const {name, unit} = cards.get(id)!;
+    const alike = usedForNorm(unit)(name, byHand).filter(card => card.id !== id);
+    return [id, ...alike.map(card => card.id)].flatMap(material_id =>
+      uses.map(use => ({...use, material_id})),
+    );
+  }).flat();
 }
 
 /** Where the work may be: glue is written off at the end of the week. */
