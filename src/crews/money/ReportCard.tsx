@@ -111,18 +111,12 @@ function ReportRecord({record, doubt}: ReportRecordProps) {
       {record.lines.map((line, index) => (
         <Muted key={index}>{recordLineText(line)}</Muted>
       ))}
-      {doubt && (
-        <>
-          <Body danger>{doubt}</Body>
-          <Button
-            title="Открыть запись"
-            kind="secondary"
-            onPress={() =>
-              router.push({pathname: '/team/inbox/[id]', params: {id: record.request_id}})
-            }
-          />
-        </>
-      )}
+      {doubt && <Body danger>{doubt}</Body>}
+      <Button
+        title="Открыть запись"
+        kind="secondary"
+        onPress={() => router.push({pathname: '/team/inbox/[id]', params: {id: record.request_id}})}
+      />
     </>
   );
 }

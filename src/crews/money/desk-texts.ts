@@ -1,6 +1,7 @@
 import {earlierPay} from '#/crews/rates/changed-rates';
 import type {PayoutLine} from '#/domain';
 import {formatDate, formatRub, localDay, qtyWithUnit, sumKopecks, timesPrice} from '#/domain';
+import {isAccepted} from '#/ledger/crews/revisions';
 import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {failureReason, isNotOffered} from '#/sync/pass/failures';
 import {leftOutNames} from '#/team/owner/inbox/acceptance-doubts';
@@ -146,8 +147,11 @@ export function acceptQuestion(r: OwnerReport, doubts: Doubts): string {
   ].join('\n\n');
 }
 
-export function returnQuestion(reason: string): string {
-  return `Бригада увидит причину: «${reason}». Записи останутся, отчёт она пришлёт заново.`;
+export function returnQuestion({lines}: Pick<OwnerReport, 'lines'>, reason: string): string {
+  const fixed = lines.some(isAccepted)
+    ? ' Уже принятые записи она сама не поправит: если ошибка в них, отмените их приёмку.'
+    : '';
+  return `Бригада увидит причину: «${reason}». Записи останутся, отчёт она пришлёт заново.${fixed}`;
 }
 
 const RECORD_KIND: Partial<Record<string, string>> = {work: 'работа', writeoff: 'списание'};

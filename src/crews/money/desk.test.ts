@@ -5,7 +5,7 @@ import type {Accounts} from '#/team/owner/payouts/accounts';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {memoryDb} from '../../../tests/support';
 import {accountsOn, debtRows, nothingOwed, paidOn, withTotals} from './debts';
-import {doubtTexts, loadErrorText, recordLabel} from './desk-texts';
+import {doubtTexts, loadErrorText, recordLabel, returnQuestion} from './desk-texts';
 import type {Overrides} from './payout-plan';
 import {
   ADVANCE,
@@ -247,4 +247,12 @@ it('says what to do with work that the crew sent twice, or that the owner entere
   expect(plain(told!)).toMatch(
     /записей 1, бригаде за них 3 500 ₽\. .*дважды, отклоните.*внесли её сами, удалите свою запись/,
   );
+});
+
+it.each([
+  ['pending', false],
+  ['applied', true],
+])('says what a crew can’t correct in a report that goes back: %s', (status, isSaid) => {
+  const question = returnQuestion({lines: [{status} as MemberReportLine]}, 'Точек 6');
+  expect(question.includes('отмените их приёмку')).toBe(isSaid);
 });

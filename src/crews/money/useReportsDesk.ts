@@ -96,9 +96,9 @@ export function useReportsDesk(session: OwnerSession, object?: string) {
         cancelable: true,
       });
     },
-    sendBack: ({id}: OwnerReport, reason: string, done: () => void) =>
-      askBeforeLoss('Вернуть отчёт?', returnQuestion(reason), 'Вернуть', () =>
-        run(() => client.team.returnReport(space, id, reason).then(done)),
+    sendBack: (report: OwnerReport, reason: string, done: () => void) =>
+      askBeforeLoss('Вернуть отчёт?', returnQuestion(report, reason), 'Вернуть', () =>
+        run(() => client.team.returnReport(space, report.id, reason).then(done)),
       ),
     cancel: (payment: Payment) =>
       appAlert('Отменить выплату?', cancelQuestion(payment), [
