@@ -32,7 +32,7 @@ type OutputHeadProps = {
 /** Where and when the work was done. */
 export function OutputHead(props: OutputHeadProps) {
   const {opened, state, objects, isFixed, onObject, onNewObject, onChange} = props;
-  const {objectId, entry, draftSavedAt, move} = state;
+  const {objectId, entry, draft, move} = state;
   const isEdit = opened.mode === 'edit';
   const db = useWorkspaceDb();
   const [crewObjects] = useDbQuery(() => (isEdit ? [] : teamObjectChoices(db)), [db, isEdit], {
@@ -62,7 +62,7 @@ export function OutputHead(props: OutputHeadProps) {
         <Muted>Других объектов в работе нет. Завершённый сначала верните в работу.</Muted>
       )}
       {move && <Muted>{move.note}</Muted>}
-      {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
+      {draft && objectId && <DraftNote savedAt={draft.saved_at} />}
       <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
       <ZoneField objectId={objectId} value={entry.note} onChange={note => onChange({note})} />
       {!isEdit && (

@@ -64,7 +64,7 @@ describe('a new output', () => {
   it('goes on with its draft and gives the same draft back', () => {
     const {saved_at, ...content} = DRAFT;
     const state = newOutput('house', DRAFT, TODAY);
-    expect(state).toMatchObject({draftSavedAt: saved_at, entry: {date: '08.03.2026'}});
+    expect(state).toMatchObject({draft: {saved_at}, entry: {date: '08.03.2026'}});
     expect(draftOf(state.entry)).toEqual(content);
   });
 
@@ -80,13 +80,29 @@ describe('a new output', () => {
     expect(ofToday(emptied, TODAY).entry).toMatchObject({date: '10.03.2026', note: ''});
   });
 
+  it.each([
+    [{date: '09.03.2026', note: 'Спальня'}, {}],
+    [{date: '09.03.2026'}, {note: ''}],
+    [{note: 'Спальня'}, {date: '10.03.2026'}],
+  ])('keeps of its day and room what was typed since: %j', (typed, others) => {
+    const old = newOutput('house', DRAFT, TODAY);
+    const emptied = {...old, entry: {...old.entry, ...typed, qty: {}, picked: []}};
+    expect(ofToday(emptied, TODAY).entry).toMatchObject({...typed, ...others});
+  });
+
+  it('takes a day that was typed into a draft along to another object', () => {
+    const old = newOutput('house', DRAFT, TODAY);
+    const dated = {...old, entry: {...old.entry, date: '09.03.2026'}};
+    expect(chooseObject(dated, 'garage', null, NEW).entry.date).toBe('09.03.2026');
+  });
+
   it('leaves everything of one object behind for another', () => {
     const old = newOutput('house', DRAFT, TODAY);
     const other = chooseObject(old, 'garage', null, NEW);
     expect(draftOf(other.entry)).toEqual({
       ...draftOf(newOutput(null, null, TODAY).entry),
     });
-    expect(other.draftSavedAt).toBeNull();
+    expect(other.draft).toBeNull();
     expect(draftOf(chooseObject(other, 'house', DRAFT, NEW).entry)).toEqual(draftOf(old.entry));
     expect(chooseObject(old, 'house', null, NEW)).toBe(old);
   });

@@ -35,8 +35,8 @@ export interface OutputEntry extends Omit<
 export interface OutputState {
   objectId: string | null;
   entry: OutputEntry;
-  /** When the draft that the form goes on with was saved; null when there was none. */
-  draftSavedAt: string | null;
+  /** What the form goes on with, as it was by then; null when there was none. */
+  draft: ManualOutputDraft | null;
   /** Prices that hold instead of the price list's, by price line. */
   prices: Readonly<Record<string, Money>>;
   move: OutputMove | null;
@@ -59,7 +59,7 @@ export function emptyEntry(date: string): OutputEntry {
 
 function stateOf(objectId: string | null, entry: OutputEntry): OutputState {
   const list = {...CLOSED_LIST, added: []};
-  return {objectId, entry, draftSavedAt: null, prices: {}, move: null, list};
+  return {objectId, entry, draft: null, prices: {}, move: null, list};
 }
 
 export function newOutput(
@@ -72,14 +72,14 @@ export function newOutput(
 }
 
 export function continueDraft(state: OutputState, draft: ManualOutputDraft): OutputState {
-  const {date, saved_at, extraWo, ...rest} = draft;
+  const {date, saved_at: _, extraWo, ...rest} = draft;
   const entry = {
     ...rest,
     picked: rest.picked ?? [],
     date: date ? formatDate(date) : state.entry.date,
     extraWo: extraWo.map((line, key) => ({...line, key})),
   };
-  return {...state, entry, draftSavedAt: saved_at};
+  return {...state, entry, draft};
 }
 
 /** Works and write-offs of the saved record; several lines of one work become one. */
@@ -124,14 +124,13 @@ export function chooseObject(
 ): OutputState {
   if (objectId === state.objectId) return state;
   const isCopy = mode === 'copy';
-  // The day of a draft stays with it.
-  const date = state.draftSavedAt === null ? state.entry.date : formatDate(day);
+  const {date} = withoutDraftsHead(state, day);
   const {note, photos, newWork} = state.entry;
   const stays = isCopy || state.objectId === null;
   const chosen = {
     ...state,
     objectId,
-    draftSavedAt: null,
+    draft: null,
     entry: {...emptyEntry(date), ...(stays && {note, photos, ...(newWork && {newWork})})},
     list: {...CLOSED_LIST, added: state.list.added},
   };
@@ -139,15 +138,21 @@ export function chooseObject(
 }
 
 export function startOver(state: OutputState, today: string): OutputState {
-  return {...state, draftSavedAt: null, entry: emptyEntry(formatDate(today))};
+  return {...state, draft: null, entry: emptyEntry(formatDate(today))};
 }
 
-/** The day and room of a draft go with its last work: what is entered then is of today. */
+/** The day and room of a draft stay with it; those typed since are meant for what follows. */
+function withoutDraftsHead({draft, entry}: OutputState, today: string): OutputEntry {
+  const date = draft && draft.date === parseRuDate(entry.date) ? formatDate(today) : entry.date;
+  return {...entry, date, note: draft?.note === entry.note ? '' : entry.note};
+}
+
+/** With the last work of an older draft goes its day: what is entered then is of today. */
 export function ofToday(state: OutputState, today: string): OutputState {
-  const {draftSavedAt: savedAt, entry} = state;
+  const {draft, entry} = state;
   const isLeft = entry.picked.length > 0 || Object.values(entry.qty).some(text => text.trim());
-  if (isLeft || savedAt === null || bookDay(savedAt) === today) return state;
-  return {...state, entry: {...entry, date: formatDate(today), note: ''}};
+  if (isLeft || draft === null || bookDay(draft.saved_at) === today) return state;
+  return {...state, entry: withoutDraftsHead(state, today)};
 }
 
 export function draftOf({
