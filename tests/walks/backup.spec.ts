@@ -42,7 +42,11 @@ async function pickCopy(page: Page, buffer: Buffer): Promise<void> {
 
 async function confirmRestore(page: Page, next = 'Понятно'): Promise<void> {
   await answer(page, /Копия от \d\d\.\d\d\.\d{4}, файлов: 1\./, 'Заменить');
-  await answer(page, 'Данные восстановлены из копии от', next);
+  await answer(
+    page,
+    /из копии от .*Внесённого после \d\d\.\d\d\.\d{4} \d\d:\d\d в ней нет\./,
+    next,
+  );
   await expect(shown(page, OBJECT).first()).toBeVisible();
   await expect(page).toHaveURL('/');
 }

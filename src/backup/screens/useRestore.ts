@@ -3,7 +3,7 @@ import type {PickedBackup} from '#/backup/archive/open';
 import {discardPicked, pickBackup, restoreBackup} from '#/backup/backups';
 import {downloadCloudBackup, rememberRestoredKey} from '#/backup/cloud/cloud-backup';
 import {appDb} from '#/db/app-db';
-import {formatDate, localDay} from '#/domain';
+import {formatDate, formatMoment, localDay} from '#/domain';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import {beginAnew} from './begin-anew';
@@ -21,16 +21,16 @@ export function useRestore() {
     if (!isCurrent()) return discard();
     const {created_at, files, missing} = picked.manifest;
     const day = formatDate(localDay(created_at));
-    const inAccount = accountAfterCopy(appDb);
+    const later = ` Внесённого после ${formatMoment(created_at)} в ней нет.${accountAfterCopy(appDb)}`;
     const restore = async () => {
       const {rows} = await restoreBackup(picked);
       // The books are the new ones by now, whatever becomes of this step.
       attempt(afterRestore);
-      beginAnew('/', `Данные восстановлены из копии от ${day} (записей: ${rows}).${inAccount}`);
+      beginAnew('/', `Данные восстановлены из копии от ${day} (записей: ${rows}).${later}`);
     };
     appAlert(
       'Заменить данные копией?',
-      `Копия от ${day}, файлов: ${files}${missing ? ` (не хватает: ${missing})` : ''}. Все объекты, выработка, склад и деньги на этом телефоне будут заменены данными из копии.${inAccount} Текущие данные сохраню - их можно будет вернуть: «Ещё → Данные и копии».`,
+      `Копия от ${day}, файлов: ${files}${missing ? ` (не хватает: ${missing})` : ''}. Все объекты, выработка, склад и деньги на этом телефоне будут заменены данными из копии.${later} Текущие данные сохраню - их можно будет вернуть: «Ещё → Данные и копии».`,
       [
         {text: 'Отмена', style: 'cancel', onPress: discard},
         {text: 'Заменить', style: 'destructive', onPress: () => run(RESTORING, restore)},
