@@ -1,5 +1,6 @@
 import {duplicates, pairKey, similarMaterialPairs} from './audit-names';
 import type {AuditData, AuditFinding, AuditTarget} from './audit-records';
+import {mapById} from './group-by';
 import {qtyWithUnit} from './quantity';
 import {PERHAPS_ENTERED, underOtherName} from './under-other-name';
 
@@ -41,15 +42,16 @@ export function negativeStock({materials, elsewhere, overdrawn}: AuditData): Aud
   const came = elsewhere ? 'пришло на это устройство' : 'пришло';
   const ofMinus = {kind: 'negative_stock', severity: elsewhere ? 'warn' : 'error'} as const;
   const toEnter = `Заведите приход (чек или вручную) или поправьте списание. ${PERHAPS_ENTERED}`;
-  const advised = new Map(overdrawn.map(({id, advice}) => [id, advice]));
   const onObjects = overdrawn.filter(({place}) => place !== null);
+  const ofStock = mapById(overdrawn.filter(({place}) => place === null));
   const ofCards = own
     .filter(({stock_qty, warehouse_qty = 0}) => stock_qty < 0 || warehouse_qty < 0)
     .map(material => {
       const {id, name, stock_qty, warehouse_qty, unit} = material;
       const isOnObjects = stock_qty >= 0;
-      const qty = isOnObjects ? warehouse_qty! : stock_qty;
-      const found = advised.get(id) ?? underOtherName([material], own) ?? elsewhere;
+      const lacking = ofStock.get(id);
+      const qty = lacking?.own_qty ?? (isOnObjects ? warehouse_qty! : stock_qty);
+      const found = lacking?.advice ?? underOtherName([material], own) ?? elsewhere;
       const target: AuditTarget = isOnObjects
         ? {screen: 'to_warehouse', material_id: id, qty: -qty}
         : {screen: 'material', id};

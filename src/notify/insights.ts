@@ -41,7 +41,6 @@ import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnSince} from '#/ledger/stock/overdrawn';
-import {placeQty} from '#/ledger/stock/places';
 import {allReportDrafts} from '#/server/attention/attention';
 import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
 import type {InsightCard} from './insight-card';
@@ -317,19 +316,15 @@ function missingIncome(
   const names = materials.slice(0, 3).map(material => material.name);
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
   const {material, found, move} = adviceOnLacking(db, materials);
-  const isElsewhere = hasOtherDevice(db);
-  const came = isElsewhere ? 'пришло на это устройство' : 'пришло';
+  const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   const on = first.place_name === null ? '' : ` на «${first.place_name}»`;
-  // The other device has to send all that the warehouse here lacks, whatever lies on objects.
-  const owed = isElsewhere && !on ? -placeQty(db, first.id, null).own : 0;
-  const lacking = Math.max(-first.own_qty, owed);
   return [
     {
       kind: 'writeoff_no_income',
       key: 'writeoff_no_income',
       title:
         materials.length === 1
-          ? `«${first.name}»${on}: списано на ${qtyWithUnit(lacking, first.unit)} больше, чем ${on ? 'там было' : came}`
+          ? `«${first.name}»${on}: списано на ${qtyWithUnit(-first.own_qty, first.unit)} больше, чем ${on ? 'там было' : came}`
           : `Списано больше, чем ${came}: ${names.join(', ')}${rest}`,
       hint: found
         ? `${found}.`

@@ -6,6 +6,7 @@ import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
 import {perhapsPutIn} from '#/ledger/output/put-in';
 import {takenByWork} from '#/ledger/output/spent-without-work';
 import type {Material} from '#/ledger/stock/materials';
+import {usedByOther} from '#/ledger/stock/taken-twice';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {packDoubts} from '#/recognition/pack-doubts';
@@ -32,7 +33,8 @@ export function useStockAt(
   const returned = returnedMaterial(taken, place);
   const byId = mapById(materials);
   const byWork = place && (day || isLying) ? takenByWork(db, place, day, byId, lines) : [];
-  const putIn = day && place === null ? perhapsPutIn(db, day, lines) : [];
+  const putIn =
+    day && place === null ? [...usedByOther(db, lines), ...perhapsPutIn(db, day, lines)] : [];
   const warnings = [
     ...[...(day ? packDoubts(db, lines) : []), ...byWork, ...putIn].map(issue => issue.text),
     ...writeoffWarnings(db, byId, lines, place, returned),

@@ -27,8 +27,8 @@ import {availableForObject, placeQty} from './places';
 import type {WriteoffLine} from './writeoff-warnings';
 
 /**
- * The objects where more was used than lay there, found before the cards are looked through. That takes two devices:
- * one has used there what the other says never came.
+ * The places where more was used than lay there, found before the cards are looked through. That takes two devices: one
+ * has used on an object what the other says never came, or out of its own warehouse what lies in the other's.
  */
 const owing = new QueryBuilder()
   .select({
@@ -38,11 +38,16 @@ const owing = new QueryBuilder()
     place_name: sql<string>`${objects.name}`.as('place_name'),
   })
   .from(materialStock)
-  .innerJoin(objects, and(eq(objects.id, materialStock.object_id), isNull(objects.deleted_at)))
-  .where(and(HAD_OTHER_DEVICE, lt(materialStock.own_qty, 0), isNull(materialStock.deleted_at)))
+  .leftJoin(objects, eq(objects.id, materialStock.object_id))
+  .where(
+    and(
+      ...[HAD_OTHER_DEVICE, lt(materialStock.own_qty, 0), isNull(materialStock.deleted_at)],
+      ...[isNull(objects.deleted_at), sql`${objects.id} IS ${materialStock.object_id}`],
+    ),
+  )
   .as('owing');
 
-const LACKING_QTY = sql<Quantity>`coalesce(${owing.qty}, ${OWN_QTY})`;
+const LACKING_QTY = sql<Quantity>`min(coalesce(${owing.qty}, ${OWN_QTY}), ${OWN_QTY})`;
 
 /**
  * Materials of which more was written off than the user ever got in, if such a write-off took some. What
@@ -73,13 +78,16 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
       unit: materials.unit,
       avg_price: materials.avg_price,
       own_qty: LACKING_QTY,
-      /** Null where all places together have too little. */
+      /** Null where the warehouse, or all places together, have too little. */
       place: owing.place,
       place_name: owing.place_name,
       last_use: sql<string>`(${lastUse})`,
     })
     .from(materials)
-    .leftJoin(owing, and(eq(owing.material_id, materials.id), gte(OWN_QTY, 0)))
+    .leftJoin(
+      owing,
+      and(eq(owing.material_id, materials.id), or(isNull(owing.place), gte(OWN_QTY, 0))),
+    )
     .where(
       and(
         isNull(materials.deleted_at),
@@ -101,8 +109,8 @@ export function overdrawnSince(db: Database, since: string) {
     WHERE material_id = ${materials.id} AND deleted_at IS NULL AND created_at >= ${since}`;
   const bought = sql`SELECT total(i.qty) FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id
     WHERE i.material_id = ${materials.id} AND i.deleted_at IS NULL AND NOT p.is_customer_supplied
-      AND p.created_at >= ${since}`;
-  const missing = sql`min(-${OWN_QTY}, (${used}) - (${bought}))`;
+      AND p.created_at >= ${since} AND (${owing.qty} IS NULL OR p.object_id IS NULL)`;
+  const missing = sql`min(-${LACKING_QTY}, (${used}) - (${bought}))`;
   const isMore = or(isNotNull(owing.place), sql`${missing} > ${WASTE} * (${used})`);
   return overdrawnMaterials(db, gte(writeoffs.created_at, since), isMore);
 }

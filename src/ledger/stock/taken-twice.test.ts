@@ -5,10 +5,11 @@ import {reportChecks} from '#/reports/screen/data-checks';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
 import type {Device} from '../../../tests/sync/three-devices';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listMaterials} from './materials';
 import {createMove} from './moves';
 import {issuesOnObject} from './object-issues';
-import {repeatedTaking} from './taken-twice';
+import {repeatedTaking, usedByOther} from './taken-twice';
 import {createManualWriteoff, createManualWriteoffs} from './writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from './writeoff-edits';
 
@@ -47,6 +48,37 @@ async function openDevices() {
   };
   return {phone, desk, site, shed, primer, glue, sync, told};
 }
+
+test.each([5, 60])(
+  'what the desk has used out of the phone’s warehouse is no shortage there, with %i kg on another object',
+  async left => {
+    const {phone, desk, site, shed, glue, sync, told} = await openDevices();
+    for (const {deps} of [phone, desk]) deps.at(`${DAY}T09:00:00.000Z`);
+    // Another customer's doesn't make up for what the desk lacks.
+    for (const [object_id, qty] of [
+      [null, 40],
+      [shed, left],
+    ] as const) {
+      const items = [{material_id: glue, qty, price: 20_00}];
+      createManualPurchase(phone.db, {doc_date: DAY, object_id, items}, phone.deps);
+    }
+    createManualWriteoff(desk.db, {material_id: glue, qty: 71, object_id: site}, desk.deps);
+    await sync();
+    expect(told(desk).home).toEqual([
+      '«Клей»: списано на 21 кг больше, чем пришло на это устройство',
+    ]);
+    const minus = auditFindings(desk.db).filter(({kind}) => kind === 'negative_stock');
+    expect(minus).toMatchObject([{amount: -21}]);
+    const asked = () =>
+      usedByOther(phone.db, [{material_id: glue, qty: 21}]).map(({text}) => text.split(':')[0]);
+    expect(asked()).toEqual(['«Клей»']);
+    const move = {material_id: glue, qty: 21, to_object_id: site, move_date: DAY};
+    createMove(phone.db, move, phone.deps);
+    expect(asked()).toEqual([]);
+    await sync();
+    expect(asked()).toEqual([]);
+  },
+);
 
 test('leftovers that two devices have written off are named until one write-off of each is gone', async () => {
   const {phone, desk, site, primer, glue, sync, told} = await openDevices();

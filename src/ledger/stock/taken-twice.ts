@@ -4,12 +4,17 @@ import type {Database} from '#/db/database';
 import {writeoffs} from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
 import type {Quantity, RepeatedEntry} from '#/domain';
-import {formatDate, groupBy, qtyWithUnit, writeoffDay} from '#/domain';
+import {formatDate, groupBy, qtyWithUnit, roundQty, writeoffDay} from '#/domain';
 import {isCarriedForCrew} from '#/ledger/crews/carried-material';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {isHandoverMove} from '#/ledger/crews/reserve';
 import {elsewhere, HAD_OTHER_DEVICE, orElse} from './elsewhere';
 import type {Material} from './materials';
+import {getMaterialOrThrow} from './materials';
+import {objectNames, placeName} from './place-names';
 import type {PlaceId} from './places';
+import {placeQty} from './places';
+import type {WriteoffIssue, WriteoffLine} from './writeoff-warnings';
 
 /** Spares a search of all the years where the other device is only read on. */
 const hasOthers = sql`EXISTS (
@@ -76,6 +81,29 @@ export function writtenOffTwice(db: Database, materialId: string): string | null
   if (!twice) return null;
   const said = `«${twice.name}»: списание от ${formatDate(twice.date)} внесено с двух устройств`;
   return `${said}. Удалите лишнее, закупку не вносите`;
+}
+
+/**
+ * Names the object where another device has used what its own books never had, and that may be missing from this
+ * warehouse: once it is moved there, it is used up. What was used before the last correction is settled by that.
+ */
+export function usedByOther(db: Database, lines: readonly WriteoffLine[]): WriteoffIssue[] {
+  const names = objectNames(db);
+  return lines.flatMap(({material_id}) => {
+    const used = db.all<{place: string; qty: Quantity}>(sql`
+      SELECT object_id AS place, total(qty - customer_qty - object_own_qty) AS qty FROM writeoffs
+      WHERE material_id = ${material_id} AND elsewhere AND object_id IS NOT NULL AND deleted_at IS NULL
+        AND created_at > coalesce((SELECT max(created_at) FROM writeoffs
+          WHERE material_id = ${material_id} AND NOT elsewhere AND object_id IS NULL AND deleted_at IS NULL), '')
+      GROUP BY object_id`);
+    return used.flatMap(({place, qty}) => {
+      const open = roundQty(qty - Math.max(0, placeQty(db, material_id, place).own));
+      if (open <= 0 || isBrigadeObject(db, place)) return [];
+      const {name, unit} = getMaterialOrThrow(db, material_id);
+      const text = `«${name}»: ${qtyWithUnit(open, unit)} на «${placeName(names, place)}» списано с другого вашего устройства. Если взяли с этого склада, переместите туда, а не списывайте: иначе спишется дважды.`;
+      return {material_id, text};
+    });
+  });
 }
 
 /**
