@@ -199,14 +199,16 @@ test('material made from the form goes into its write-off, and a mistyped price 
   await button(page, 'Провести выработку').click();
   await answer(page, '«Стяжка»: нет цены', 'Провести всё равно');
   await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  await page.getByRole('tab', {name: 'Работы'}).click();
+  await shown(page, 'Прокладка кабеля: 10 м').click();
+  await button(page, 'Цена не та? Поправьте в прайсе объекта').click();
+  await expect(page).toHaveURL(/\/object\/[^/]+\/price/);
   await page.evaluate(() =>
     app.expoDb.execSync(
       "UPDATE object_works SET price = 8000, updated_at = '2099-01-01T12:00:00Z'",
     ),
   );
-
-  await page.getByRole('tab', {name: 'Работы'}).click();
-  await shown(page, 'Прокладка кабеля: 10 м').click();
+  await page.goBack();
   await button(page, 'В прайсе объекта 80 ₽ за м - взять эту цену').click();
   await expect(page.getByRole('button', {name: /взять эту цену/})).toHaveCount(0);
   await volume(page).fill('1');

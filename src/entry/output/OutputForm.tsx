@@ -164,6 +164,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           <>
             <WorksSection
               objectId={objectId}
+              isEdit={mode === 'edit'}
               state={state}
               works={works}
               change={change}

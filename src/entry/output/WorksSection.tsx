@@ -1,3 +1,4 @@
+import {router} from 'expo-router';
 import {useCallback, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
@@ -15,6 +16,7 @@ import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {LettersMissing} from '#/widgets/materials/LettersMissing';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
@@ -41,6 +43,7 @@ import {WorkVolume} from './WorkVolume';
 
 type WorksSectionProps = {
   objectId: string;
+  isEdit: boolean;
   state: OutputState;
   works: OutputWorks;
   change: ChangeOutput;
@@ -52,7 +55,14 @@ const OWN_WORK = {
   offerDefault: true,
 };
 
-export function WorksSection({objectId, state, works, change, changeWorks}: WorksSectionProps) {
+export function WorksSection({
+  objectId,
+  isEdit,
+  state,
+  works,
+  change,
+  changeWorks,
+}: WorksSectionProps) {
   const db = useWorkspaceDb();
   const [justPicked, setJustPicked] = useState<string | null>(null);
   const [query, setQuery] = useState('');
@@ -170,6 +180,12 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
             remove={entry.picked.includes(row.object_work_id) ? remove : null}
           />
         ))}
+        {isEdit && !isCrewObject && (
+          <TextLink
+            title="Цена не та? Поправьте в прайсе объекта"
+            onPress={() => router.push({pathname: '/object/[id]/price', params: {id: objectId}})}
+          />
+        )}
         {showsAll ? (
           <Button
             title="Свернуть список"
