@@ -26,15 +26,14 @@ test('a new user tells his trade and his prices', async ({page, standIn}) => {
   await openApp(page);
   await page.getByLabel('или напишите').fill('сантехник, кровля');
   await button(page, 'Отметить').click();
-  await answer(page, 'Нужно согласие на распознавание', 'Не сейчас');
-  await giveConsent(page);
-
+  await answer(page, 'Нужно согласие на распознавание', 'Посмотреть');
   standIn.model.script(
     'specialty',
     {transcript: '', presets: ['plumbing'], unmatched: 'кровля'},
     {transcript: '', presets: ['electrical', 'plumbing'], unmatched: null},
   );
-  await button(page, 'Отметить').click();
+  await page.getByRole('checkbox', {name: 'Даю согласие на распознавание'}).click();
+  await button(page, 'Продолжить').click();
   await expect(shown(page, /^Понял: сантехника\..*«кровля» - готового набора нет/)).toBeVisible();
   await speak(page, 'Сказать', 'Готово');
   await button(page, 'Дальше - 2 специальности').click();

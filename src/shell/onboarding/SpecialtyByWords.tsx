@@ -1,10 +1,11 @@
-import {useState} from 'react';
+import {useFocusEffect} from 'expo-router';
+import {useCallback, useRef, useState} from 'react';
 import type {Preset} from '#/content/preset-format';
 import {appDb} from '#/db/app-db';
 import {useOnline} from '#/platform/network';
 import type {TypedOrSpoken} from '#/server/client/model-calls';
 import {keloClient} from '#/server/clients';
-import {requireAiConsent} from '#/server/identity/ai-consent';
+import {hasAiConsent, requireAiConsent} from '#/server/identity/ai-consent';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -47,6 +48,16 @@ function WordsCard({text, onType, message, send}: WordsCardProps) {
   });
   const busy = sending || voice.busy;
   const typed = text.trim();
+  const afterConsent = useRef<(() => void) | null>(null);
+  const mark = () => {
+    afterConsent.current = hasAiConsent(appDb) ? null : mark;
+    run(() => send({text: typed}));
+  };
+  useFocusEffect(
+    useCallback(() => {
+      if (hasAiConsent(appDb)) afterConsent.current?.();
+    }, []),
+  );
   return (
     <Card>
       <Muted>Расскажите своими словами - «электрик, ещё камеры ставлю» - я отмечу нужное.</Muted>
@@ -63,14 +74,7 @@ function WordsCard({text, onType, message, send}: WordsCardProps) {
         value={text}
         onChangeText={onType}
       />
-      {typed !== '' && (
-        <Button
-          title="Отметить"
-          kind="secondary"
-          disabled={busy}
-          onPress={() => run(() => send({text: typed}))}
-        />
-      )}
+      {typed !== '' && <Button title="Отметить" kind="secondary" disabled={busy} onPress={mark} />}
       <VoiceMeter {...voice} busy={busy} />
       {message !== '' && <Muted>{message}</Muted>}
     </Card>
