@@ -127,7 +127,11 @@ export function leftOutBefore(
   objectId: string,
   period: Pick<Period, 'from'>,
 ): LeftOut[] {
-  return stillLeft(leftOut(db, objectId, period).now, linesAfter(db, objectId, period.from));
+  const left = stillLeft(leftOut(db, objectId, period).now, linesAfter(db, objectId, period.from));
+  // A price that waits stands for the work of its room.
+  const isInPrice = ({line}: LeftOut) =>
+    line.kind === 'work' && chargesOfRoom(linesOf(left), line).length > 0;
+  return left.filter(one => !isInPrice(one));
 }
 
 const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);

@@ -14,10 +14,12 @@ import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/outp
 import {workAtOldPrice} from '#/ledger/output/recorded-price';
 import {createOutput} from '#/ledger/output/outputs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {followRoomPrices, leaveOut} from '#/reports/editor/line-changes';
 import {createReport, deleteDraft, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, reportDraft, startLines} from './draft-lines';
+import {withUid} from './edited-lines';
 import {atLastPrices, lastBilledWork} from './last-prices';
 import {neverBilled} from './never-billed';
 import {changedReports, linesAnew} from './report-changes';
@@ -614,6 +616,37 @@ test('the first half of a room’s price is named beside the whole', () => {
   work(priced('Туалет под ключ', 60_000_00), 1, THIRD.from, {note: 'Туалет'});
   expect(chargedTwice(startLines(db, site, THIRD), others('', true))).toEqual([
     expect.stringMatching(/«Туалет» уже выставлено 30\s000.*вычтите/),
+  ]);
+});
+
+test('a room that isn’t finished is put off with its price, and its work is named until that is charged', () => {
+  const {db, site, priced, work, send, others} = openPricedBedroom();
+  const tiling = priced('Плитка', 1_500_00, 'м²');
+  for (const [note, price] of Object.entries({Ванная: 95_000_00, Кухня: 140_000_00})) {
+    work(tiling, 10, SECOND.from, {note});
+    work(priced(`${note} под ключ`, price), 1, SECOND.from, {note});
+  }
+  const begun = startLines(db, site, SECOND).map(withUid);
+  const kitchen = begun.find(line => line.name === 'Кухня под ключ')!;
+  const switched = followRoomPrices(begun, leaveOut(begun, kitchen));
+  const [note, ...more] = besidePrices(switched);
+  expect(note!.text).toMatch(/«Кухня под ключ» не выставлена.* на 15\s000/);
+  expect(more).toEqual([]);
+  const bathroom = note!.works.reduce(leaveOut, switched);
+  expect(reportTotals(bathroom).billed).toBe(95_000_00);
+  send(SECOND, bathroom);
+
+  work(tiling, 3, THIRD.from, {note: 'Кухня'});
+  const next = startLines(db, site, THIRD).map(withUid);
+  expect(besidePrices(next, others(''))).toMatchObject([{works: [{name: 'Плитка'}]}]);
+  const waiting = leftOutBefore(db, site, THIRD).flatMap(({line, isAgreed}) =>
+    isAgreed || line.zone !== 'Кухня' ? [] : withUid(line),
+  );
+  expect(waiting).toMatchObject([{name: 'Кухня под ключ', price_billed: 140_000_00}]);
+  const charged = followRoomPrices(next, [...next, ...waiting]);
+  expect([reportTotals(charged).billed, besidePrices(charged, others(''))]).toEqual([
+    140_000_00,
+    [],
   ]);
 });
 

@@ -12,6 +12,7 @@ import {
   isRoomPrice,
   isUsedByWork,
   reportTotals,
+  roomKey,
   roomNamed,
   roomsOf,
 } from '#/domain';
@@ -101,14 +102,28 @@ export function besidePrices<Line extends ReportLine>(
     const beside = ordinary.filter(line => !room || (roomOf(line) ?? room) === room);
     return noteOn(`Рядом с «${price.name}» выставлены другие работы`, beside);
   });
+  const unfinished = putOff([...bill, ...others.flatMap(({lines}) => lines)]).flatMap(price => {
+    const ofRoom = ordinary.filter(work => roomKey(work.zone) === roomKey(price.zone));
+    return noteOn(`Цена «${price.name}» не выставлена, а работы этой комнаты выставлены`, ofRoom);
+  });
   const [before] = others.flatMap(other =>
     other.lines
       .filter(isFlatPrice)
       .map(({name}) => `В отчёте за ${formatPeriod(other.bill)} уже стоит «${name}»`),
   );
-  if (!before || notes.length > 0) return notes;
+  if (!before || notes.length > 0) return [...notes, ...unfinished];
   return noteOn(`${before}, а здесь выставлены работы`, ordinary);
 }
+
+/** The recorded prices of rooms that none of the bills charges yet. */
+const putOff = (lines: readonly ReportLine[]): ReportLine[] =>
+  lines.filter(
+    line =>
+      line.kind === 'work' &&
+      line.qty_billed === 0 &&
+      isRoomPrice({...line, qty_billed: line.qty_fact}) &&
+      chargesOfRoom(lines, {zone: line.zone}).length === 0,
+  );
 
 /** A room is often paid in two halves, and its work recorded as a whole. Of one record each part is what is left. */
 const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
