@@ -18,7 +18,7 @@ export interface ReportLine {
   stock?: boolean;
   reusable?: boolean;
   zone?: string;
-  /** The room that a billed price stands for which was recorded without one. */
+  /** The room that a billed price stands for which was recorded without one, or in another. */
   priced_room?: string | undefined;
   /** The work type or the material; lines of older versions and charges have none. */
   source_id?: string;
@@ -288,10 +288,12 @@ const ONE_ROOM = [
   'коридор|прихожая',
 ].map(names => new RegExp(`(?<!\\p{L})(?:${names})(?!\\p{L})`, 'iu'));
 
+const isPriceOfPlace = (line: LineInRoom): boolean =>
+  Boolean(line.zone) && (isAgreedSum(line) || (isBilledPrice(line) && isOfAll(line)));
+
 /** A line that charges all of a room at once: one of the user's own, or work that is recorded so. */
 export const isRoomPrice = (line: LineInRoom): boolean =>
-  Boolean(line.priced_room) ||
-  (Boolean(line.zone) && (isAgreedSum(line) || (isBilledPrice(line) && isOfAll(line))));
+  Boolean(line.priced_room) || isPriceOfPlace(line);
 
 function isOfAll({name, zone}: LineInRoom): boolean {
   const [room = ''] = name.replaceAll(OF_WHOLE, '').match(/\p{L}[\p{L} ]*\p{L}/u) ?? [];
@@ -305,12 +307,14 @@ type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
 export const chargesOfRoom = <Line extends LineInRoom>(
   bill: readonly Line[],
   work: WorkInRoom,
-): Line[] =>
-  isOwnPrice(work)
-    ? []
-    : bill.filter(
-        line => isRoomPrice(line) && roomKey(line.priced_room ?? line.zone) === roomKey(work.zone),
-      );
+): Line[] => {
+  const room = roomKey(work.zone);
+  if (!room || isOwnPrice(work)) return [];
+  return bill.filter(
+    line =>
+      roomKey(line.priced_room) === room || (roomKey(line.zone) === room && isPriceOfPlace(line)),
+  );
+};
 
 /** The user's own lines that are for no single room, and may stand for whatever he took out: only he knows. */
 export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
@@ -354,6 +358,15 @@ export function roomNamed(name: string, rooms: readonly string[]): string | unde
   );
   const [whole, ...others] = named.some(isWhole) ? named.filter(isWhole) : named;
   return others.length === 0 ? whole : undefined;
+}
+
+/** «Туалет под ключ» was recorded without a room, or together with the price of «Ванная». */
+export function otherRoomNamed(
+  {name, zone}: {name: string; zone?: string | undefined},
+  rooms: readonly string[],
+): string | undefined {
+  const isOfPlace = zone && roomNamed(name, [zone.replace(/\d+/g, '')]);
+  return isOfPlace ? undefined : roomNamed(name, rooms);
 }
 
 /** An own line as the price for this room, if it can be one. */

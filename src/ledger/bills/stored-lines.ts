@@ -4,7 +4,7 @@ import {materials, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Period, ReportLine} from '#/domain';
-import {customerZone, isBilledPrice, NO_ZONE, roomNamed} from '#/domain';
+import {customerZone, isBilledPrice, otherRoomNamed} from '#/domain';
 import {roomsOn} from '#/ledger/output/same-room';
 import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
@@ -73,14 +73,12 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
   return first?.sent_at ? withPricedRooms(db, first.object_id, lines) : lines;
 }
 
-/** «Ванная под ключ» that was recorded without a room is billed for the one that it names. */
 function withPricedRooms(db: Database, objectId: string, lines: ReportLine[]): ReportLine[] {
-  const isWithoutRoom = ({kind, zone = NO_ZONE}: ReportLine) => kind === 'work' && zone === NO_ZONE;
-  const prices = new Set(lines.filter(line => isWithoutRoom(line) && isBilledPrice(line)));
+  const prices = new Set(lines.filter(line => line.kind === 'work' && isBilledPrice(line)));
   if (prices.size === 0) return lines;
   const rooms = [...roomsOn(db, objectId).values()];
   return lines.map(line =>
-    prices.has(line) ? {...line, priced_room: roomNamed(line.name, rooms)} : line,
+    prices.has(line) ? {...line, priced_room: otherRoomNamed(line, rooms)} : line,
   );
 }
 

@@ -513,16 +513,17 @@ test('a price without a room is named beside other work, and stands for what is 
 });
 
 test.each([
-  ['before any work there', false, false],
-  ['and other work was taken out beside it', true, false],
-  ['and other work was billed beside it', true, true],
+  ['before any work there', null, false, false],
+  ['and other work was taken out beside it', null, true, false],
+  ['and other work was billed beside it', null, true, true],
+  ['recorded in the first of them', 'Ванная', true, false],
 ])('once billed, prices of one record stand for the rooms that they name: %s', (...kind) => {
-  const [, isBegun, isCharged] = kind;
+  const [, note, isBegun, isCharged] = kind;
   const {db, deps, site, priced, work, send, offered} = openPricedBedroom();
   const others = offered();
   const rooms = ['Ванная под ключ', 'Туалет под ключ'];
   const items = rooms.map(name => ({object_work_id: priced(name, 90_000_00), qty: 1}));
-  createOutput(db, {object_id: site, work_date: SECOND.from, items, writeoffs: []}, deps);
+  createOutput(db, {object_id: site, work_date: SECOND.from, note, items, writeoffs: []}, deps);
   const demolition = priced('Демонтаж', 800_00, 'ч');
   if (isBegun) work(demolition, 5, SECOND.from, {note: 'Ванная'});
   const bill = startLines(db, site, SECOND).map(line =>
@@ -555,6 +556,8 @@ test.each([
 
 test.each([
   ['Санузел под ключ', null, /30\s000/],
+  ['Санузел под ключ', 'Туалет', /30\s000/],
+  ['Санузел под ключ', 'Санузел 2', null],
   ['Ремонт санузла', 'Санузел', /30\s000/],
   ['Ремонт ванной под ключ', 'Санузел', /30\s000/],
   ['Ванная под ключ', 'Санузел', null],

@@ -11,6 +11,7 @@ import {
   isPartOfPrice,
   isRoomPrice,
   isUsedByWork,
+  otherRoomNamed,
   reportTotals,
   roomKey,
   roomNamed,
@@ -37,15 +38,17 @@ export const billsOfRooms = (
   return read.map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
 };
 
-/** The prices for whole rooms in which some of this work was done, with what it comes to. */
+/** The prices for whole rooms in which some of this work was done, with what it comes to in each. */
 const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =>
   prices.flatMap(price => {
     const done = works.filter(work => chargesOfRoom([price], work).length > 0);
-    const names = [...new Set(done.map(({name}) => name))].join(', ');
-    const [first] = done;
-    return first
-      ? [{name: price.name, zone: first.zone, names, work: reportTotals(done).billed}]
-      : [];
+    return Array.from(
+      groupBy(done, ({zone}) => zone),
+      ([zone, own]) => {
+        const names = [...new Set(own.map(work => work.name))].join(', ');
+        return {name: price.name, zone, names, work: reportTotals(own).billed};
+      },
+    );
   });
 
 const worksOf = <Line extends ReportLine>(lines: readonly Line[], isBilled: boolean): Line[] =>
@@ -84,8 +87,7 @@ export function besidePrices<Line extends ReportLine>(
 ): {text: string; works: Line[]}[] {
   const works = worksOf(bill, true);
   const rooms = roomsOf(works, []);
-  const roomOf = ({name, zone}: ReportLine) =>
-    rooms.find(room => room === zone) ?? roomNamed(name, rooms);
+  const roomOf = ({zone}: ReportLine) => rooms.find(room => room === zone);
   const isPrice = (line: ReportLine) =>
     isBilledPrice(line) ||
     (line.kind === 'work' &&
@@ -96,9 +98,11 @@ export function besidePrices<Line extends ReportLine>(
     const text = `${lead} на ${sum}. Если они входят в эту цену, уберите их.`;
     return beside.length > 0 ? [{text, works: beside}] : [];
   };
-  const prices = bill.filter(line => line.qty_billed > 0 && isPrice(line) && !isRoomPrice(line));
+  const prices = bill.filter(line => line.qty_billed > 0 && isPrice(line));
   const notes = prices.flatMap(price => {
-    const room = roomOf(price);
+    const other = otherRoomNamed(price, rooms);
+    if (isRoomPrice(price) && !other) return [];
+    const room = other ?? roomOf(price);
     const beside = ordinary.filter(line => !room || (roomOf(line) ?? room) === room);
     return noteOn(`Рядом с «${price.name}» выставлены другие работы`, beside);
   });
