@@ -163,9 +163,10 @@ export function unbilledExpenses(
 /** More would be an advance on work to come. */
 const LARGEST_ROUNDING = 1 / 2;
 
-/** What the customer has paid beyond the bills that he was sent. */
-export function paidBeyondBills(db: Database, objectId: string): Money {
-  const {billedParts, received} = getObjectFinance(db, objectId);
+/** What the customer has paid, by the end of this day or by now, beyond the bills that he was sent. */
+export function paidBeyondBills(db: Database, objectId: string, day?: string): Money {
+  const {billedParts} = getObjectFinance(db, objectId);
+  const received = receivedByObject(db, [objectId], day).get(objectId) ?? 0;
   return kopecks(received - sentTotal(billedParts));
 }
 

@@ -68,7 +68,7 @@ const recordedWork = (lines: readonly ReportLine[]): Money =>
   reportTotals(lines.filter(line => line.kind === 'work')).fact;
 
 /** At the recorded prices, whatever the customer pays. */
-const billedWork = (lines: readonly ReportLine[]): Money =>
+export const billedWork = (lines: readonly ReportLine[]): Money =>
   recordedWork(lines.map(line => ({...line, qty_fact: line.qty_billed})));
 
 /** Late work that a new version would bill, and that counts as covered since other records became less. */

@@ -346,27 +346,3 @@ it('names work and payments that two devices have entered, until the user says t
   [18_000_00, 20_000_00].forEach(accept);
   expect(told()).toEqual([]);
 });
-
-it.each<[string, paid: number, next: string, told: boolean]>([
-  ['just that', 2_700_00, TODAY, true],
-  ['a round sum', 3_000_00, TODAY, true],
-  ['an advance', 10_000_00, TODAY, false],
-  ['a part', 1_000_00, TODAY, false],
-  ['each day', 2_700_00, '2026-02-05', false],
-])('names an earlier job that was paid for on the doorstep: %s', (_, amount, next, told) => {
-  const {db, deps, site, priced, work} = openReportBooks();
-  const visit = priced('Выезд', 2_700_00);
-  work(visit, 1, '2026-02-04');
-  const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
-  createCashOp(db, {...payment, amount, op_date: '2026-02-04'}, deps);
-  work(visit, 1, next);
-  const notes = reportChecks(db, site, {from: '2026-02-04', to: TODAY}, TODAY);
-  expect(notes).toEqual(told ? [expect.stringContaining('Работы по 04.02.2026 заказчик')] : []);
-});
-
-it('takes no free visit before the next job for one that was paid', () => {
-  const {db, site, priced, work} = openReportBooks();
-  work(priced('Гарантийный выезд', 0), 1, '2026-02-04');
-  work(priced('Выезд', 2_700_00), 1, TODAY);
-  expect(reportChecks(db, site, {from: '2026-02-04', to: TODAY}, TODAY)).toEqual([]);
-});

@@ -31,7 +31,6 @@ import {linesInRooms} from '#/ledger/bills/stored-lines';
 import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
-import {paidWithoutBill} from '#/reports/lines/paid-without-bill';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {firstDayAhead, overlappingReport, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
@@ -72,9 +71,7 @@ export function reportChecks(
     ...otherVersionsNotes(db, objectId, period),
     ...chargedBefore(db, objectId, period),
     ...enteredTwice(db, objectId, period),
-    ...(overlappingReport(db, objectId, period)
-      ? []
-      : [...toldOfCustomer(db, objectId, period), ...paidBefore(db, objectId, period)]),
+    ...(overlappingReport(db, objectId, period) ? [] : toldOfCustomer(db, objectId, period)),
     left !== null && leftBeforeNote(left.since, left.amount),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
@@ -111,16 +108,6 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
   if (!last || charged === 0) return [];
   return [
     `В отчёте за ${formatPeriod(last)} ${formatRub(charged)} выставлены вашей строкой. Если работы отсюда в неё входят, вычтите её скидкой - иначе заказчик заплатит дважды.`,
-  ];
-}
-
-/** The customer would read what he has paid already as if he owed it, and his money would count for the next job. */
-function paidBefore(db: Database, objectId: string, period: Period): string[] {
-  const job = isBrigadeObject(db, objectId) ? null : paidWithoutBill(db, objectId, period);
-  if (!job) return [];
-  const until = formatDate(job.until);
-  return [
-    `Работы по ${until} заказчик уже оплатил без отчёта: ${formatRub(job.paid)}. Чтобы не выставить их снова, сначала поставьте «По» ${until} и нажмите «Принят на словах», а остальное выставьте новым отчётом.`,
   ];
 }
 

@@ -11,6 +11,7 @@ import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
 import {getReportHead, overlappingReport} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
 import {hearCustomer} from '#/reports/sending/link-answers';
+import {paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
 import {sendReportLink, shareText} from '#/reports/sending/report-links';
 import {reportSender} from '#/reports/sending/sender';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
@@ -60,6 +61,11 @@ export function useReportSending(
       otherBills(days) {
         const {head} = desk.session();
         return head ? otherVersionsNotes(db, head.object_id, days) : [];
+      },
+      paidBefore(days) {
+        const {head} = desk.session();
+        const job = head && paidWithoutBill(db, head.object_id, days);
+        return job ? [paidJobNote(job)] : [];
       },
       handOver: version => storeHandedOver(db, id, version, seedDeps),
       hearCustomer: () => withDeadline(hearCustomer(db, client(), id), PATIENCE_MS),

@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
 import {
@@ -22,8 +23,10 @@ import {besidePrices} from '#/reports/lines/room-prices';
 import {isRoundedUp, ROUNDING} from '#/reports/lines/rounding';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
+import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Unbilled} from './LyingCard';
@@ -59,6 +62,17 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
   const unbilled = lying.map(({text, way}): Unbilled => {
     return {text, label: way.label, onPress: () => router.push(way.route)};
   });
+  const [paidJob] = useDbQuery(
+    () => (isOpen && period ? paidWithoutBill(db, objectId, period) : null),
+    [db, objectId, isOpen, period],
+  );
+  if (paidJob) {
+    const onPress = () => {
+      desk.saveNow();
+      if (attempt(() => billPaidJob(db, session.head!.id, seedDeps))) desk.reload();
+    };
+    unbilled.unshift({text: paidJobNote(paidJob), label: 'Провести отдельно', onPress});
+  }
   const charge = (name: string, sum: Money, text: string) => {
     const charged = addLine(lines, extraLine(name, 'усл', 1, sum));
     const onPress = () => desk.tell({type: 'linesEdited', lines: charged});
@@ -91,7 +105,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
         onPress: () => desk.tell({type: 'linesEdited', lines: replaceLine(lines, changed)}),
       });
     }
-  } else if (roundedUp(paid, billed) > 0) {
+  } else if (!paidJob && roundedUp(paid, billed) > 0) {
     const beyond = roundedUp(paid, billed);
     const text = `Заказчик уже заплатил на ${formatRub(beyond)} больше. Если это не аванс, а цена за всё, добавьте их и отправьте отчёт или нажмите «Принят на словах», иначе они останутся вашим долгом.`;
     charge(ROUNDING, beyond, text);

@@ -26,6 +26,8 @@ let here = true;
 let isCopy: boolean;
 /** What waits for a new version. */
 let others: string[];
+/** What the customer has paid for already. */
+let paid: string[];
 /** What the server says of the version before, while the document is made. */
 let heard: {isAccepted: boolean} | null;
 
@@ -50,6 +52,7 @@ function senderOf(...answers: string[]) {
     isCurrent: () => here,
     openReport: id => happened.push(`opens ${id}`),
     otherBills: () => others,
+    paidBefore: () => paid,
     handOver: version => {
       waiting = version;
     },
@@ -106,6 +109,7 @@ beforeEach(() => {
   here = true;
   isCopy = false;
   others = [];
+  paid = [];
   waiting = null;
   heard = {isAccepted: false};
 });
@@ -206,7 +210,7 @@ describe('a document', () => {
   });
 });
 
-describe('a bill with a digit too many', () => {
+describe('a doubtful bill', () => {
   function mistyped(): PressedReport {
     const report = pressed();
     const lines = report.session.lines.map(line => ({...line, price_billed: 1_000_00}));
@@ -218,6 +222,13 @@ describe('a bill with a digit too many', () => {
     ['a document', ({sendDocument}) => sendDocument('pdf', make, mistyped())],
     ['a link', ({sendLink}) => sendLink(mistyped())],
     ['a word', ({acceptVerbally}) => acceptVerbally(mistyped())],
+    [
+      'a link with work that was paid for',
+      ({sendLink}) => {
+        paid = ['Работы заказчик уже оплатил.'];
+        sendLink(pressed());
+      },
+    ],
   ])('goes out as %s only once it is called right, which is asked once', async (_, send) => {
     const sender = senderOf('Исправить', 'Всё верно');
     const wentOut = () => happened.includes('document') || openSheet.mock.calls.length > 0;

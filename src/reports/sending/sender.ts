@@ -36,6 +36,8 @@ export interface SendingSteps {
   openReport(id: string): void;
   /** What a bill of these days has to say of others. */
   otherBills(days: Period): string[];
+  /** What the customer has paid for already in these days. */
+  paidBefore(days: Period): string[];
   /** Asks the server after the version before; fails when it can't say. */
   hearCustomer(): Promise<unknown>;
   /** As the books have it by now. */
@@ -93,7 +95,8 @@ export function reportSender(steps: SendingSteps): ReportSender {
   ): Promise<void> | void {
     const report = ready(pressed);
     if (!report) return;
-    const doubts = billDoubts(pressed.session).join('\n\n');
+    const paid = steps.paidBefore(report.content.period);
+    const doubts = [...billDoubts(pressed.session), ...paid].join('\n\n');
     if (confirmed.has(doubts) || steps.isCopy(report.content.lines)) return send(report);
     askAboutDoubts(steps.ask, doubts, () => {
       confirmed.add(doubts);

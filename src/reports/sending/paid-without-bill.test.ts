@@ -1,0 +1,92 @@
+import {expect, it} from 'vitest';
+import {createCashOp, listCashOps} from '#/ledger/money/cash';
+import {reportPayments} from '#/ledger/bills/billing';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {leaveOut} from '#/reports/editor/line-changes';
+import {startLines} from '#/reports/lines/draft-lines';
+import {billedLines} from '#/reports/lines/edited-lines';
+import {createReport, getReportHead, periodOf, reportsOfDays} from '#/reports/records/records';
+import {openReportDesk} from '#/reports/session/task-runner';
+import {openReportBooks} from '../../../tests/books/report-books';
+import {quietScreen} from '../../../tests/books/report-screen';
+import {billPaidJob, paidWithoutBill} from './paid-without-bill';
+import {acceptVerbally, sendReport} from './sent-reports';
+
+const [FIRST, TODAY] = ['2026-02-04', '2026-03-10'];
+
+type Payments = readonly (readonly [day: string, amount: number])[];
+
+/** A visit on the first day, and another job later. */
+function calledAgain({price = 2_700_00, cable = 0, payments = [] as Payments, next = TODAY}) {
+  const books = openReportBooks(`${FIRST}T09:00:00.000Z`);
+  const {db, deps, site, priced, work, material, buy} = books;
+  const used = material();
+  if (cable > 0) buy(used, cable, 50_00, site, {doc_date: FIRST});
+  const writeoffs = cable > 0 ? [{material_id: used, qty: cable}] : [];
+  work(priced('Выезд', price), 1, FIRST, {writeoffs});
+  const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
+  for (const [op_date, amount] of payments) createCashOp(db, {...payment, op_date, amount}, deps);
+  deps.at(`${TODAY}T15:00:00.000Z`);
+  work(priced('Щит', 6_000_00), 1, next);
+  return books;
+}
+
+it.each<[string, Parameters<typeof calledAgain>[0], paid: number | undefined]>([
+  ['just that', {payments: [[FIRST, 2_700_00]]}, 2_700_00],
+  ['a round sum', {payments: [[FIRST, 3_000_00]]}, 3_000_00],
+  ['an advance', {payments: [[FIRST, 10_000_00]]}, undefined],
+  ['a part', {payments: [[FIRST, 1_000_00]]}, undefined],
+  ['each day', {payments: [[FIRST, 2_700_00]], next: '2026-02-05'}, undefined],
+  ['nothing for a free visit', {price: 0}, undefined],
+])('knows an earlier job that was paid for on the doorstep: %s', (_, story, paid) => {
+  const {db, site} = calledAgain(story);
+  expect(paidWithoutBill(db, site, {from: FIRST, to: TODAY})?.paid).toBe(paid);
+});
+
+const [VISIT, CABLE] = [
+  [FIRST, 2_700_00],
+  ['2026-02-09', 500_00],
+] as const;
+
+it.each<[string, Payments, billed: number, owed: number, ahead: number, cable?: number]>([
+  ['for the work alone', [VISIT], 2_700_00, 0, 0],
+  ['and later for its material', [VISIT, CABLE], 3_200_00, 0, 0],
+  ['in round figures', [[FIRST, 3_500_00]], 3_500_00, 0, 0],
+  ['but for most of its material', [VISIT], 7_700_00, 5_000_00, 0, 100],
+  ['and ahead for the next one', [VISIT, CABLE, ['2026-03-05', 1_000_00]], 3_200_00, 0, 1_000_00],
+])('bills a job apart that was paid on the doorstep: %s', (...story) => {
+  const [, payments, billed, owed, ahead, cable = 10] = story;
+  const {db, deps, site} = calledAgain({cable, payments});
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const desk = openReportDesk(db, {objectId: site, id}, deps, quietScreen());
+  // He has switched it off before he reads of the other way.
+  const {lines} = desk.session();
+  desk.tell({type: 'linesEdited', lines: leaveOut(lines, lines[0]!)});
+  desk.saveNow();
+  billPaidJob(db, id, deps);
+  desk.reload();
+  const {lines: left, dropped} = desk.session();
+  expect([left.map(({name}) => name), dropped]).toEqual([['Щит'], []]);
+
+  const period = periodOf(getReportHead(db, id)!);
+  expect(paidWithoutBill(db, site, period)).toBeNull();
+  sendReport(db, id, {period, lines: billedLines(desk.session()), format: 'pdf'}, deps);
+  expect([...reportPayments(db, site).values()]).toMatchObject([
+    {billed: 6_000_00, paid: ahead},
+    {billed, paid: billed - owed},
+  ]);
+  expect(getObjectFinance(db, site).debt).toBe(6_000_00 - ahead + owed);
+});
+
+it('leaves an earlier bill what was paid for it', () => {
+  const second = '2026-02-20';
+  const {db, deps, site, priced, work} = calledAgain({payments: [VISIT, [second, 900_00]]});
+  const period = {from: FIRST, to: FIRST};
+  acceptVerbally(db, {objectId: site, period, lines: startLines(db, site, period)}, deps);
+  work(priced('Замок', 900_00), 1, second);
+  const id = createReport(db, site, days => startLines(db, site, days), deps);
+  billPaidJob(db, id, deps);
+  const [bill] = reportsOfDays(db, site, {from: '2026-02-05', to: second});
+  const paidFor = listCashOps(db, {objectId: site}).map(({report_id}) => report_id);
+  expect(paidFor).toEqual([bill!.id, null]);
+});

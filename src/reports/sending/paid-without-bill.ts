@@ -1,0 +1,99 @@
+import {and, between, desc, eq, isNull} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {cashOps, outputs} from '#/db/schema/ledger';
+import type {Money, Period, ReportLine} from '#/domain';
+import {
+  dayFrom,
+  extraLine,
+  formatDate,
+  formatRub,
+  isRounding,
+  isWorthReminding,
+  kopecks,
+  reportTotals,
+  wholeDue,
+} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {listCashOps} from '#/ledger/money/cash';
+import {paidBeyondBills, roundedUp} from '#/reports/editor/extras';
+import {billedWork, linesToBill} from '#/reports/lines/never-billed';
+import {ROUNDING} from '#/reports/lines/rounding';
+import {liveReport, overlappingReport, periodOf, saveReport} from '#/reports/records/records';
+import {acceptVerbally} from './sent-reports';
+
+/** Whoever has work again after so many days has called for another job. */
+const NEXT_JOB_AFTER = 14;
+
+interface PaidJob {
+  /** Its last day. */
+  until: string;
+  paid: Money;
+  paidOn: string;
+  /** As a bill of what was agreed on for it. */
+  lines: ReportLine[];
+}
+
+/** An earlier job in the days of a new bill that the customer has paid for on the doorstep. */
+export function paidWithoutBill(db: Database, objectId: string, period: Period): PaidJob | null {
+  if (isBrigadeObject(db, objectId) || overlappingReport(db, objectId, period)) return null;
+  const {from, to} = period;
+  const {work_date: day, object_id, deleted_at} = outputs;
+  const days = db
+    .selectDistinct({day})
+    .from(outputs)
+    .where(and(eq(object_id, objectId), isNull(deleted_at), between(day, from, to)))
+    .orderBy(desc(day))
+    .all()
+    .map(worked => worked.day);
+  const at = days.findIndex((last, i) => i > 0 && dayFrom(last, NEXT_JOB_AFTER) <= days[i - 1]!);
+  if (at < 0) return null;
+  const [until, next] = [days[at]!, days[at - 1]!];
+  const lines = linesToBill(db, objectId, {from, to: until});
+  const {billed} = reportTotals(lines);
+  const since = listCashOps(db, {objectId, period: {from: until, to: dayFrom(next, -1)}});
+  // What he has paid later may be ahead on the next job.
+  const [closest] = [until, ...since.map(({op_date}) => op_date)]
+    .map(paidOn => ({paidOn, paid: paidBeyondBills(db, objectId, paidOn)}))
+    .sort((a, b) => Math.abs(a.paid - billed) - Math.abs(b.paid - billed));
+  const {paid, paidOn} = closest!;
+  const work = billedWork(lines);
+  const isAhead = isWorthReminding(paid - billed) && roundedUp(paid, billed) === 0;
+  if (!isWorthReminding(paid) || isWorthReminding(work - paid) || isAhead) return null;
+  // He may have paid for the work alone.
+  const due = wholeDue({sent: 0, work, added: kopecks(billed - work), received: paid});
+  const agreed = isWorthReminding(due - paid) ? due : paid;
+  return {until, paid, paidOn, lines: [...lines, ...upTo(agreed, billed)]};
+}
+
+function upTo(agreed: Money, billed: Money): ReportLine[] {
+  const rest = kopecks(agreed - billed);
+  return isRounding(rest) ? [] : [extraLine(rest > 0 ? ROUNDING : 'Скидка', 'усл', 1, rest)];
+}
+
+export const paidJobNote = ({until, paid}: PaidJob): string =>
+  `Работы по ${formatDate(until)} заказчик уже оплатил без отчёта: ${formatRub(paid)}. Нажмите «Провести отдельно»: если просто убрать их отсюда, эти деньги зачтутся за новую работу.`;
+
+/** Gives that job a bill of its own, paid by what was paid for it; the draft goes on from the next day. */
+export function billPaidJob(db: Database, draftId: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    const draft = liveReport(tx, draftId);
+    const {object_id: objectId, period_from: from} = draft;
+    const job = paidWithoutBill(tx, objectId, periodOf(draft));
+    if (!job) return;
+    const {until, paid, paidOn, lines} = job;
+    const report_id = acceptVerbally(tx, {objectId, period: {from, to: until}, lines}, deps);
+    // The draft was made first, and would be paid first.
+    const payments = listCashOps(tx, {objectId, period: {from: '0001-01-01', to: paidOn}}).filter(
+      op => op.category === 'customer_payment' && op.report_id === null,
+    );
+    let left = paid;
+    for (const {id, amount} of payments) {
+      if (left <= 0) break;
+      changeRow(tx, cashOps, id, {report_id, updated_at: deps.now()});
+      left -= amount;
+    }
+    saveReport(tx, draftId, {period_from: dayFrom(until, 1)}, deps);
+  });
+}
