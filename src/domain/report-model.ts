@@ -125,11 +125,24 @@ function numberInWords(word: string): string {
   return index < 0 ? word : String(index + 1);
 }
 
-/** Two texts with one key name the same room: «4 группа», «Группа 4», «4-я группа» and «Четвёртая группа». */
+/** «с/у», «с.у.» and «сан. узел» */
+const BATHROOM = /(?<![а-я])с(?:ан)?[./ ]*у(?:зел)?(?![а-я])/;
+
+/** «Гостинная» is «Гостиная», «Кладовка» is «Кладовая», and «Ванна» is «Ванная». */
+const asHeard = (word: string): string =>
+  word.replace(/([а-я])\1/g, '$1').replace(/(?:ка|ая)$/, 'а');
+
+/**
+ * Two texts with one key name the same room: «4 группа», «Группа 4», «4-я группа» and «Четвёртая группа», or «Ванная»
+ * and «Ванная комната».
+ */
 export function roomKey(zone: string | null | undefined): string | null {
   const key = zoneKey(zone);
   if (!key) return null;
-  const words = key.replace(ANY_ORDINAL, '$1').split(' ').map(numberInWords);
+  const spelt = key.replace(BATHROOM, 'санузел').replace(ANY_ORDINAL, '$1');
+  const all = spelt.split(' ').map(word => asHeard(numberInWords(word)));
+  const named = all.filter(word => word !== 'комната');
+  const words = named.some(word => /\p{L}/u.test(word)) ? named : all;
   // Of several numbers the place tells which is whose.
   const isInAnyOrder = words.filter(word => /\d/.test(word)).length < 2;
   return (isInAnyOrder ? words.sort() : words).join(' ');

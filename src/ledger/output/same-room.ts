@@ -18,18 +18,9 @@ export function isOtherRoom(recorded: Note, entered: Note): boolean {
   return room !== other && !isSpeltAlike(room, other);
 }
 
-/** «с/у», «с.у.» and «сан. узел» */
-const BATHROOM = /(?<![а-я])с(?:ан)?[./ ]*у(?:зел)?(?![а-я])/;
-
-/**
- * «Санузел 1 эт» is «С/у 1 этаж», «26» is «Кабинет 26», and «Кладовка» is «Кладовая». But «Гостевая» isn't «Гостиная».
- */
+/** «Санузел 1 эт» is «Санузел 1 этаж», and «26» is «Кабинет 26». But «Гостевая» isn't «Гостиная». */
 function isSpeltAlike(room: string, other: string): boolean {
-  const [words, others] = [room, other].map(text =>
-    tokensOf(text.replace(BATHROOM, 'санузел'))
-      .map(word => word.replace(/([а-я])\1/g, '$1').replace(/ка$/, 'ая'))
-      .sort(),
-  ) as [string[], string[]];
+  const [words, others] = [room, other].map(text => tokensOf(text).sort()) as [string[], string[]];
   const [[number], [otherNumber]] = [words, others];
   if (words.length + others.length === 3 && number === otherNumber) return /^\d/.test(number!);
   const isShort = (a: string, b: string) => /^[а-я]{2}/.test(a) && b.startsWith(a);
