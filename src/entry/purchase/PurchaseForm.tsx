@@ -246,7 +246,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
             value={fromCustomer}
             onChange={isOn => {
               enter({fromCustomer: isOn});
-              if (!isOn) changeLines(old => customerOff(old, materials));
+              if (!isOn) changeLines(old => customerOff(old, materials, edited?.purchase.llm_raw));
             }}
           />
         </Card>

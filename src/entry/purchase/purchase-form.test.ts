@@ -1,4 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
+import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {
   isGone,
   canSplit,
@@ -99,6 +100,9 @@ it('fills in the average price where none stands, once the customer has not brou
   ];
   const lines = [line('1', ''), line('1', '0'), line('1', '12'), line('1', '', 'box')];
   expect(customerOff(lines, materials).map(({price}) => price)).toEqual(['45,5', '45,5', '12', '']);
+  const items = [100_00, 0, 0, 600_00].map(amount => receiptItem({amount}));
+  const read = customerOff(lines, materials, JSON.stringify({...RECEIPT, items}));
+  expect(read.map(({price}) => price)).toEqual(['100', '45,5', '12', '600']);
 });
 
 describe('what is handed to the ledger', () => {

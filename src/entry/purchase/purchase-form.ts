@@ -1,9 +1,11 @@
+import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
 import {kopecksToInput, lineAmount, nearestKopeck, roundQty, sumKopecks} from '#/domain';
 import {costing} from '#/entry/receipt/paid-sum';
 import {intoLine} from '#/widgets/materials/created-material';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
+import {ReceiptResultSchema} from '#/server/formats/receipts';
 import {newLineKey} from '#/ui/kit/line-key';
 import {readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {ChosenPlace} from '#/widgets/places/place-options';
@@ -121,16 +123,27 @@ export function purchaseTotal(
   );
 }
 
-/** The material turned out to be bought: lines without a price get what it costs on average. */
+/** The material turned out to be bought: lines without a price get that of their receipt, or what it costs on average. */
 export function customerOff(
   lines: readonly PurchaseEntryLine[],
   materials: readonly Pick<Material, 'id' | 'avg_price'>[],
+  llm_raw?: string | null,
 ): PurchaseEntryLine[] {
   const averages = new Map(materials.map(({id, avg_price}) => [id, avg_price]));
-  return lines.map(line => {
+  const {data: read} = ReceiptResultSchema.safeParse(storedJson(llm_raw));
+  // Only the order tells which line is which.
+  const printed = read?.items.length === lines.length ? read.items : [];
+  return lines.map((line, at) => {
+    if ((readAmount(line.price).value ?? 0) > 0) return line;
+    const paid = (printed[at]?.amount ?? 0) / (readQty(line.qty).value || 1);
     const average = averages.get(line.material_id ?? '') ?? 0;
-    const isPriced = (readAmount(line.price).value ?? 0) > 0;
-    return isPriced || average <= 0 ? line : {...line, price: kopecksToInput(average)};
+    const price = paid > 0 ? paid : average;
+    if (price <= 0) return line;
+    return {
+      ...line,
+      price: kopecksToInput(nearestKopeck(price)),
+      ...(!Number.isInteger(price) && {paid: price}),
+    };
   });
 }
 
