@@ -121,6 +121,7 @@ it('names what was spent on the object in the days of a report that charges none
   pay('контейнер под мусор', 1500_00);
   pay('доставка дверей', 900_00);
   pay('', 300_00);
+  pay('Руслану за день', 2500_00);
   pay('Парковка', 50_00);
   pay('Вернул за лишнее', 500_00);
   pay('Доставка', 700_00, object('Дача'));
@@ -130,7 +131,7 @@ it('names what was spent on the object in the days of a report that charges none
     );
   const [city, waste, doors, rest] = [
     ...['Доставка по городу 1200', 'Контейнер под мусор 4000'],
-    ...['Доставка дверей 900', 'Прочие расходы 300'],
+    ...['Доставка дверей 900', 'Прочие расходы 2850'],
   ];
   expect(unbilled('Выезд')).toEqual([city, waste, doors, rest]);
   expect(unbilled('Доставка')).toEqual([waste, rest]);

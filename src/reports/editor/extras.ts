@@ -118,6 +118,12 @@ export function rememberExtra(db: Database, extra: RememberedExtra, deps: Servic
   setJsonSetting(db, REMEMBERED, kept, deps);
 }
 
+/** Customers pay for these. All else may be a helper's pay, which is none of theirs, and is named at once. */
+const OF_CUSTOMERS =
+  /достав|подъ[её]м|погруз|разгруз|грузчик|манипулятор|мусор|контейнер|вывоз|аренд/iu;
+
+const OTHER_EXPENSES = 'Прочие расходы';
+
 /**
  * What was spent on the object beside material in the days of a report, and before them since the last one went out, by
  * what it was spent on: delivery, a container for waste. Without what the report charges: a line that bears the name of
@@ -128,7 +134,7 @@ export function unbilledExpenses(
   objectId: string,
   {from, to}: Period,
   lines: readonly Pick<ReportLine, 'kind' | 'name'>[],
-): {name: string; amount: Money}[] {
+): {name: string; words: string[]; amount: Money}[] {
   const isLive = and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
   const lastSent = db
     .select({at: sql`max(coalesce(${reports.edited_at}, ${reports.sent_at}))`})
@@ -147,17 +153,26 @@ export function unbilledExpenses(
     )
     .all()
     .filter(({note}) => !isReturn(note ?? ''));
-  const expenses = groupBy(spent, ({note}) => capitalized(note?.trim() || 'Прочие расходы'));
+  const named = spent.map(({note, amount}) => {
+    const words = capitalized(note?.trim() ?? '');
+    return {words, amount, name: OF_CUSTOMERS.test(words) ? words : OTHER_EXPENSES};
+  });
   const charged = lines.filter(({kind}) => kind === 'extra').map(({name}) => name);
-  const others = charged.filter(name => !expenses.has(name));
-  return Array.from(expenses, ([name, ops]) => {
-    return {name, amount: sumKopecks(ops.map(({amount}) => amount))};
-  }).filter(
-    ({name, amount}) =>
-      isWorthReminding(amount) &&
-      !charged.includes(name) &&
-      !others.some(other => nameScore(name, other) > 0),
+  const ofAll = charged.filter(
+    line => !named.some(({name, words}) => [name, words].includes(line)),
   );
+  const isCharged = ({name, words}: (typeof named)[number]) =>
+    charged.includes(name) ||
+    charged.includes(words) ||
+    ofAll.some(line => nameScore(words, line) > 0);
+  const left = groupBy(
+    named.filter(one => !isCharged(one)),
+    ({name}) => name,
+  );
+  return Array.from(left, ([name, ops]) => {
+    const words = [...new Set(ops.flatMap(op => op.words || []))];
+    return {name, words, amount: sumKopecks(ops.map(({amount}) => amount))};
+  }).filter(({amount}) => isWorthReminding(amount));
 }
 
 /** More would be an advance on work to come. */

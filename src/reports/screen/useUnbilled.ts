@@ -5,6 +5,7 @@ import type {Money, Period} from '#/domain';
 import {
   extraLine,
   formatRub,
+  inQuotes,
   isWorthReminding,
   kopecks,
   overrideLinePrice,
@@ -83,8 +84,12 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     () => (isOpen && period ? unbilledExpenses(db, objectId, period, lines) : []),
     [db, objectId, isOpen, period, lines],
   );
-  for (const {name, amount} of expenses) {
-    const text = `Расход «${name}» на ${formatRub(amount)} в отчёт не вошёл. Если за это платит заказчик, добавьте.`;
+  for (const {name, words, amount} of expenses) {
+    const of = words.map(said => inQuotes(said)).join(', ');
+    const text =
+      words[0] === name
+        ? `Расход ${of} на ${formatRub(amount)} в отчёт не вошёл. Если за это платит заказчик, добавьте.`
+        : `${name} на ${formatRub(amount)} в отчёт не вошли${of && `: ${of}`}. Если за всё это платит заказчик, добавьте.`;
     charge(name, amount, text);
   }
 
