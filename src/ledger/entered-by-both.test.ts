@@ -22,6 +22,7 @@ it.each<[string, {qty?: number; note?: string | null; by?: boolean}, boolean]>([
   ['by this one', {by: false}, false],
   ['in another quantity', {qty: 5}, false],
   ['in another room', {note: 'Кухня'}, false],
+  ['in what he calls otherwise', {note: 'Санузел'}, true],
   ['as one piece in no room', {qty: 1, note: null}, false],
 ])(
   'names one work of several that was entered %s',

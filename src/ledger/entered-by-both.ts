@@ -3,7 +3,7 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {crewInNote, customerZone, inLine, mapById, qtyWithUnit, repeatedId} from '#/domain';
-import {isOtherRoom} from './output/same-room';
+import {mayBeOneRoom} from './output/same-room';
 import {HAD_OTHER_DEVICE} from './stock/elsewhere';
 
 type Entered = [id: string, at: string, note?: string | null];
@@ -69,7 +69,7 @@ export function linesOfBoth(
     const [[, , firstNote], [id, , note]] = [first, last];
     // Each may have put in one lamp.
     const isSeveral = line.qty !== 1 || Boolean(customerZone(note) && customerZone(firstNote));
-    if (isOtherRoom(firstNote, note) || !isSeveral || crewInNote(note)) return [];
+    if (!mayBeOneRoom(firstNote, note) || !isSeveral || crewInNote(note)) return [];
     return {
       ...{name: inLine(line.name, qtyWithUnit(line.qty, line.unit)), date, object_id, amount},
       ...{times: 2, isLine: true, records: [first[0], id], target: {screen, id, object_id}},

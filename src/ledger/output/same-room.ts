@@ -2,7 +2,16 @@ import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputs, workTypes} from '#/db/schema/ledger';
-import {crewInNote, customerZone, roomKey, roomNamed, tokensOf, WHOLE, zoneTitles} from '#/domain';
+import {
+  crewInNote,
+  customerZone,
+  roomKey,
+  roomNamed,
+  searchedWords,
+  tokensOf,
+  WHOLE,
+  zoneTitles,
+} from '#/domain';
 import type {OutputInput} from './outputs';
 
 type Note = string | null | undefined;
@@ -26,6 +35,21 @@ function isSpeltAlike(room: string, other: string): boolean {
   const isShort = (a: string, b: string) => /^[а-я]{2}/.test(a) && b.startsWith(a);
   const isSame = (a: string, b: string) => a === b || isShort(a, b) || isShort(b, a);
   return words.length === others.length && words.every((word, i) => isSame(word, others[i]!));
+}
+
+const CALLED_ALSO = [/санузел|с\/у|туалет|ванн/i, /коридор|прихож/i];
+
+/** What two people call one room: «Ванная» and «Санузел», «Бар» and «Барная стойка». */
+export function mayBeOneRoom(one: Note, other: Note): boolean {
+  if (!isOtherRoom(one, other)) return true;
+  const [room, called] = [one, other].map(note => customerZone(note) ?? '') as [string, string];
+  const isIn = (short: string, long: string) =>
+    searchedWords(long).some(word => word.startsWith(short.toLowerCase()));
+  return (
+    isIn(room, called) ||
+    isIn(called, room) ||
+    CALLED_ALSO.some(names => names.test(room) && names.test(called))
+  );
 }
 
 type NewWork = Pick<OutputInput, 'object_id' | 'note' | 'items'>;
