@@ -1,12 +1,53 @@
+import {kopecks, lineAmount, sumKopecks} from './money';
+import type {Money} from './money';
 import type {Quantity} from './quantity';
 import {isAboutSame, roundQty} from './quantity';
-import {chargesOfRoom, isFromEarlier, lineTitle} from './report-lines';
+import {isFromEarlier, isHiddenMaterial, isUsedByWork, lineTitle} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {markupBase} from './report-lines-markup';
 import {placeKey, positionKey} from './report-lines-typed';
+import {chargesOfRoom, isFlatPrice, isRoomPrice} from './room-prices';
 
 // A room that isn't finished is left out of a bill, and charged in a later one, by lines of which the days of that one
 // have no record.
+
+/**
+ * Work, and the material that he took out himself, that he left out of the bill in full or in part, as that of a room
+ * which isn't finished. By less than a tenth a quantity is but rounded, unless more had been left out there `before`.
+ */
+export function linesTakenOut(
+  lines: readonly ReportLine[],
+  before: readonly ReportLine[] = [],
+): ReportLine[] {
+  const places = new Set(before.map(placeKey));
+  const isOwn = (line: ReportLine) =>
+    line.kind === 'work' || (isUsedByWork(line) && !isHiddenMaterial(line));
+  const isTaken = (line: ReportLine) =>
+    isOwn(line) &&
+    line.qty_billed < line.qty_fact &&
+    (places.has(placeKey(line)) || !isAboutSame(line.qty_billed, line.qty_fact));
+  return [...lines.filter(isTaken), ...lines.filter(isPartOfPrice).map(restOfPrice)];
+}
+
+/** «Ванная под ключ» for 95 000, of which a bill asks for 50 000. A bargain takes off less than a quarter. */
+export const isPartOfPrice = (line: ReportLine): boolean =>
+  line.kind === 'work' &&
+  line.qty_billed === 1 &&
+  line.price_billed * 4 < line.price_fact * 3 &&
+  (isRoomPrice(line) || isFlatPrice(line));
+
+function restOfPrice(line: ReportLine): ReportLine {
+  const price = kopecks(line.price_fact - line.price_billed);
+  const rest = {price_fact: price, price_billed: price, price_overridden: false};
+  return {...line, ...rest, qty_fact: 1, qty_billed: 0};
+}
+
+export function sumTakenOut(lines: readonly ReportLine[]): Money {
+  const left = linesTakenOut(lines);
+  return sumKopecks(
+    left.map(line => lineAmount(roundQty(line.qty_fact - line.qty_billed), line.price_fact)),
+  );
+}
 
 /** What was left out of an earlier bill, as a later one charges it. */
 export function asLeftOut(taken: ReportLine): ReportLine {

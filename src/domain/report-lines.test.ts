@@ -1,22 +1,19 @@
 import {describe, expect, it, test} from 'vitest';
+import {linesTakenOut, sumTakenOut} from './left-out';
 import {lineAmount} from './money';
 import {
   applyReportLines,
   extraLine,
   factLines,
-  inRoom,
-  isRoomPrice,
   joinAlike,
-  linesTakenOut,
   reportTotals,
-  roomNamed,
   sectionTotals,
-  sumTakenOut,
   usedMaterials,
   visibleLines,
 } from './report-lines';
 import type {ReportLine} from './report-lines';
 import {buildReportModel} from './report-model';
+import {inRoom} from './room-prices';
 
 function line(kind: ReportLine['kind'], name: string, more: Partial<ReportLine> = {}): ReportLine {
   const [made] = factLines([{name, unit: 'шт', qty: 2, price: 1000}], kind);
@@ -207,41 +204,4 @@ describe('rows that read alike', () => {
     const total = (all: typeof priced) => all.reduce((sum, {amount}) => sum + (amount ?? 0), 0);
     expect(total(joined)).toBe(total(priced));
   });
-});
-
-test.each([
-  ['Спальня под ключ', 'Спальня'],
-  ['За ремонт маленькой комнаты', 'Маленькая комната'],
-  ['Комната под ключ', undefined],
-  ['Детская и спальня', undefined],
-  ['Балкон, половина сейчас', 'Балкон'],
-  ['Балкон кухни', 'Балкон на кухне'],
-  ['Кабинет 2 целиком', 'Кабинет 2'],
-  ['Доставка', undefined],
-  ['Вынос мусора из спальни', undefined],
-  ['Дверь в детскую', undefined],
-  ['Детская, откосы', undefined],
-  ['Доплата за балкон', undefined],
-])('«%s» plainly means the room %s', (name, room) => {
-  const rooms = [
-    'Большая комната',
-    'Маленькая комната',
-    'Спальня',
-    'Детская',
-    'Балкон',
-    'Балкон на кухне',
-  ];
-  expect(roomNamed(name, [...rooms, 'Кабинет 1', 'Кабинет 2'])).toBe(room);
-});
-
-test.each([
-  ['Санузел под ключ', 'Ванная', true],
-  ['Туалет под ключ', 'Гостевой с/у', true],
-  ['Комната под ключ', 'Спальня 2', true],
-  ['Санузел под ключ', '2 этаж', false],
-  ['Кухня под ключ', 'Квартира 12', false],
-  ['Дверь под ключ', 'Спальня', false],
-])('«%s» in «%s» is the price for all work there: %s', (name, zone, isPrice) => {
-  const [line] = factLines([{name, zone, unit: 'шт', qty: 1, price: 90_000_00}]);
-  expect(isRoomPrice(line!)).toBe(isPrice);
 });

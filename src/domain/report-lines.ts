@@ -1,12 +1,9 @@
 import {groupBy} from './group-by';
-import {isDelivery} from './material-groups';
-import {kopecks, lineAmount, roundMoney, sumKopecks} from './money';
+import {lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
-import {nameScore} from './named-sites';
-import {isAboutSame, requirePositiveQty, roundQty, totalQty} from './quantity';
+import {requirePositiveQty, roundQty, totalQty} from './quantity';
 import type {Quantity} from './quantity';
-import {placeKey} from './report-lines-typed';
-import {customerZone, NO_ZONE, reportZones, roomInBill, roomKey, zoneTitles} from './report-model';
+import {customerZone, reportZones} from './report-model';
 import type {FactRow, ReportModel, ReportRow, UsedMaterial} from './report-model';
 
 export type ReportLineKind = 'work' | 'material' | 'extra';
@@ -111,7 +108,7 @@ function isVisible(line: ReportLine, includeMaterials: boolean): boolean {
 }
 
 /** Stored without being shown, as opposed to a line that the user took out himself. */
-function isHidden(stored: ReportLine): boolean {
+export function isHiddenMaterial(stored: ReportLine): boolean {
   return isUsedByWork(stored) && stored.qty_billed === 0 && !stored.is_adjusted;
 }
 
@@ -121,7 +118,7 @@ function isHidden(stored: ReportLine): boolean {
  */
 export function billsUsedMaterial(stored: readonly ReportLine[]): boolean {
   const used = stored.filter(isUsedByWork);
-  if (used.length > 0) return !used.some(isHidden);
+  if (used.length > 0) return !used.some(isHiddenMaterial);
   return stored.every(line => line.qty_fact === 0 || line.source_id !== undefined);
 }
 
@@ -181,7 +178,7 @@ export function linesToStore(
 
 /** The stored line as it was before it was hidden. */
 export function shownAgain(stored: ReportLine): ReportLine {
-  return isHidden(stored) ? markAdjusted({...stored, qty_billed: stored.qty_fact}) : stored;
+  return isHiddenMaterial(stored) ? markAdjusted({...stored, qty_billed: stored.qty_fact}) : stored;
 }
 
 /** Free work is still work done; free material would only raise questions. */
@@ -212,188 +209,6 @@ export function reportTotals(lines: readonly ReportLine[]): LineTotals {
     fact: sumKopecks(lines.map(line => lineAmount(line.qty_fact, line.price_fact))),
     billed: sumKopecks(lines.map(line => lineAmount(line.qty_billed, line.price_billed))),
   };
-}
-
-/**
- * Work, and the material that he took out himself, that he left out of the bill in full or in part, as that of a room
- * which isn't finished. By less than a tenth a quantity is but rounded, unless more had been left out there `before`.
- */
-export function linesTakenOut(
-  lines: readonly ReportLine[],
-  before: readonly ReportLine[] = [],
-): ReportLine[] {
-  const places = new Set(before.map(placeKey));
-  const isOwn = (line: ReportLine) =>
-    line.kind === 'work' || (isUsedByWork(line) && !isHidden(line));
-  const isTaken = (line: ReportLine) =>
-    isOwn(line) &&
-    line.qty_billed < line.qty_fact &&
-    (places.has(placeKey(line)) || !isAboutSame(line.qty_billed, line.qty_fact));
-  return [...lines.filter(isTaken), ...lines.filter(isPartOfPrice).map(restOfPrice)];
-}
-
-/** «Ванная под ключ» for 95 000, of which a bill asks for 50 000. A bargain takes off less than a quarter. */
-export const isPartOfPrice = (line: ReportLine): boolean =>
-  line.kind === 'work' &&
-  line.qty_billed === 1 &&
-  line.price_billed * 4 < line.price_fact * 3 &&
-  (isRoomPrice(line) || isFlatPrice(line));
-
-function restOfPrice(line: ReportLine): ReportLine {
-  const price = kopecks(line.price_fact - line.price_billed);
-  const rest = {price_fact: price, price_billed: price, price_overridden: false};
-  return {...line, ...rest, qty_fact: 1, qty_billed: 0};
-}
-
-export function sumTakenOut(lines: readonly ReportLine[]): Money {
-  const left = linesTakenOut(lines);
-  return sumKopecks(
-    left.map(line => lineAmount(roundQty(line.qty_fact - line.qty_billed), line.price_fact)),
-  );
-}
-
-type LineInRoom = LineFigures & {zone?: string | null; priced_room?: string | undefined};
-
-/** An own line that may stand for work. Delivery stands for none: who bills material first has it there. */
-export const isAgreedSum = (line: LineFigures): boolean =>
-  line.kind === 'extra' &&
-  percentOfMaterial(line) === null &&
-  line.qty_billed * line.price_billed > 0 &&
-  !isDelivery(line.name);
-
-/** Under which room this bill lists work with this note: one that isn't split by rooms has none. */
-export const listedRoom = (bill: readonly LineInRoom[], note?: string | null) =>
-  bill.every(({kind, qty_fact, zone}) => kind !== 'work' || qty_fact === 0 || zone)
-    ? roomInBill(note)
-    : undefined;
-
-export const WHOLE = 'под ключ';
-
-/** It is an agreed price itself, as «Коридор под ключ, остаток»: no other price stands for it. */
-const isOwnPrice = ({name}: {name?: string}): boolean => name !== undefined && name.includes(WHOLE);
-
-export const isBilledPrice = (line: LineInRoom): boolean =>
-  isOwnPrice(line) && line.qty_billed * line.price_billed > 0;
-
-const FLAT = /(?<!\p{L})(?:квартир|дом|дач|офис)/iu;
-
-/** It may stand for the work of all rooms. */
-export const isFlatPrice = (line: LineInRoom): boolean =>
-  isBilledPrice(line) && FLAT.test(line.name);
-
-/** What one room is called: «Санузел под ключ» in «Ванная» is its price, and on «2 этаж» a part of the work. */
-const ONE_ROOM = [
-  'санузел|с/у|туалет|ванная(?: комната)?',
-  'комната|спальня|детская|зал|гостиная|кабинет',
-  'коридор|прихожая',
-].map(names => new RegExp(`(?<!\\p{L})(?:${names})(?!\\p{L})`, 'iu'));
-
-const isPriceOfPlace = (line: LineInRoom): boolean =>
-  Boolean(line.zone) && (isAgreedSum(line) || (isBilledPrice(line) && isOfAll(line)));
-
-/** A line that charges all of a room at once: one of the user's own, or work that is recorded so. */
-export const isRoomPrice = (line: LineInRoom): boolean =>
-  Boolean(line.priced_room) || isPriceOfPlace(line);
-
-function isOfAll({name, zone}: LineInRoom): boolean {
-  const [room = ''] = name.replaceAll(OF_WHOLE, '').match(/\p{L}[\p{L} ]*\p{L}/u) ?? [];
-  const isCalledSo = ONE_ROOM.some(names => names.exec(room)?.[0] === room && names.test(zone!));
-  return isCalledSo || roomNamed(name, [zone!]) !== undefined;
-}
-
-type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
-
-/** Those that stand for this work, or for all in this room. */
-export const chargesOfRoom = <Line extends LineInRoom>(
-  bill: readonly Line[],
-  work: WorkInRoom,
-): Line[] => {
-  const room = roomKey(work.zone);
-  if (!room || isOwnPrice(work)) return [];
-  return bill.filter(
-    line =>
-      roomKey(line.priced_room) === room || (roomKey(line.zone) === room && isPriceOfPlace(line)),
-  );
-};
-
-/** The user's own lines that are for no single room, and may stand for whatever he took out: only he knows. */
-export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
-  bill.filter(
-    line => (!line.zone && isAgreedSum(line)) || (isBilledPrice(line) && !isRoomPrice(line)),
-  );
-
-/** «Дверь под ключ» in one room stands for nothing that was taken out in another. */
-export const agreedSumsFor = <Line extends LineInRoom>(
-  bill: readonly Line[],
-  work: WorkInRoom,
-): Line[] =>
-  agreedSums(bill).filter(
-    ({zone}) => !zone || zone === NO_ZONE || roomKey(zone) === roomKey(work.zone),
-  );
-
-/** The rooms for one of which an own line may be: first those in which its bill has work, then others of the object. */
-export function roomsOf(lines: readonly LineInRoom[], others: readonly string[]): string[] {
-  const worked = lines.filter(({kind}) => kind !== 'extra');
-  const titles = zoneTitles([...worked, ...others.map(zone => ({zone}))]);
-  return [...titles.values()].filter(zone => zone !== NO_ZONE);
-}
-
-/** A typed room as it heads a part of the bill, which may have work there. */
-export const roomSpelt = (typed: string, rooms: readonly string[]): string | undefined =>
-  zoneTitles([...rooms, typed].map(zone => ({zone}))).get(roomKey(typed) ?? '');
-
-/** What the name of a price for all of a room says besides the room, perhaps of one that is paid in parts. */
-const OF_WHOLE =
-  /(?<!\p{L})(?:под ключ|ремонт|отделк|работ|цел|полност|вс[её]|вся|половин|част|аванс|предоплат|остат|сейчас)\p{L}*/giu;
-
-/** The room that the name of an own line plainly means: «Спальня под ключ». «Спальня, откосы» is a part of its work. */
-export function roomNamed(name: string, rooms: readonly string[]): string | undefined {
-  const meant = name.replaceAll(OF_WHOLE, ' ');
-  const hasNumbers = (room: string) => (room.match(/\d+/g) ?? []).every(no => name.includes(no));
-  // «Спальня под ключ» is «Спальня» rather than «Спальня родителей».
-  const isWhole = (room: string) => nameScore(room, meant) === nameScore(room, room);
-  const words = nameScore(meant, meant);
-  const named = rooms.filter(
-    room => words > 0 && nameScore(meant, room) === words && hasNumbers(room),
-  );
-  const [whole, ...others] = named.some(isWhole) ? named.filter(isWhole) : named;
-  return others.length === 0 ? whole : undefined;
-}
-
-/** «Туалет под ключ» was recorded without a room, or together with the price of «Ванная». */
-export function otherRoomNamed(
-  {name, zone}: {name: string; zone?: string | undefined},
-  rooms: readonly string[],
-): string | undefined {
-  const isOfPlace = zone && roomNamed(name, [zone.replace(/\d+/g, '')]);
-  return isOfPlace ? undefined : roomNamed(name, rooms);
-}
-
-/** An own line as the price for this room, if it can be one. */
-export const inRoom = (line: ReportLine, zone: string | undefined): ReportLine =>
-  zone && isAgreedSum(line) ? {...line, zone} : line;
-
-/**
- * What the user's own lines stand for, however late it is entered: a price for a room for all work there, and an agreed
- * sum for all of the bill's days, where he has taken all work out. Material goes with the work unless some is billed.
- */
-export function coveredByOwnLines(bill: readonly LineInRoom[]) {
-  const recorded = bill.filter(line => line.qty_fact > 0);
-  const works = recorded.filter(line => line.kind === 'work' && !isBilledPrice(line));
-  const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
-  const isAllOut = works.length > 0 && works.every(isOut);
-  const isCovered = (work: WorkInRoom) =>
-    (isAllOut && agreedSumsFor(bill, work).length > 0) || chargesOfRoom(bill, work).length > 0;
-  const isMaterialCovered = works.length > 0 && recorded.every(isOut) && works.every(isCovered);
-  return (line: WorkInRoom): boolean =>
-    line.kind === 'material' ? isMaterialCovered : isCovered(line);
-}
-
-/** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */
-export function chargedWithoutRecords(lines: readonly ReportLine[]): Money {
-  const isRecorded = (line: ReportLine) =>
-    line.qty_fact > 0 || isFromEarlier(line) || isRoomPrice(line);
-  return lines.some(isAgreedSum) && !lines.some(isRecorded) ? reportTotals(lines).billed : 0;
 }
 
 export function sectionTotals(

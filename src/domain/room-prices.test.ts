@@ -1,0 +1,40 @@
+import {expect, test} from 'vitest';
+import {factLines} from './report-lines';
+import {isRoomPrice, roomNamed} from './room-prices';
+
+test.each([
+  ['Спальня под ключ', 'Спальня'],
+  ['За ремонт маленькой комнаты', 'Маленькая комната'],
+  ['Комната под ключ', undefined],
+  ['Детская и спальня', undefined],
+  ['Балкон, половина сейчас', 'Балкон'],
+  ['Балкон кухни', 'Балкон на кухне'],
+  ['Кабинет 2 целиком', 'Кабинет 2'],
+  ['Доставка', undefined],
+  ['Вынос мусора из спальни', undefined],
+  ['Дверь в детскую', undefined],
+  ['Детская, откосы', undefined],
+  ['Доплата за балкон', undefined],
+])('«%s» plainly means the room %s', (name, room) => {
+  const rooms = [
+    'Большая комната',
+    'Маленькая комната',
+    'Спальня',
+    'Детская',
+    'Балкон',
+    'Балкон на кухне',
+  ];
+  expect(roomNamed(name, [...rooms, 'Кабинет 1', 'Кабинет 2'])).toBe(room);
+});
+
+test.each([
+  ['Санузел под ключ', 'Ванная', true],
+  ['Туалет под ключ', 'Гостевой с/у', true],
+  ['Комната под ключ', 'Спальня 2', true],
+  ['Санузел под ключ', '2 этаж', false],
+  ['Кухня под ключ', 'Квартира 12', false],
+  ['Дверь под ключ', 'Спальня', false],
+])('«%s» in «%s» is the price for all work there: %s', (name, zone, isPrice) => {
+  const [line] = factLines([{name, zone, unit: 'шт', qty: 1, price: 90_000_00}]);
+  expect(isRoomPrice(line!)).toBe(isPrice);
+});
