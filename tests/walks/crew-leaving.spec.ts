@@ -16,18 +16,24 @@ import {expectShown, shown, startAt} from './opening';
 import {answer, button, field} from './steps';
 
 /** So many metres each, at 54 ₽; gives the house. */
-function enterWork(worker: Page, ...metres: number[]): Promise<string> {
-  return worker.evaluate(volumes => {
-    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
-    const {object_id} = expoDb.getAllSync<{object_id: string}>('SELECT * FROM brigade_links')[0]!;
-    const {object_work_id} = ledger.listObjectPrice(db, object_id)[0]!;
-    for (const qty of volumes) {
-      const items = [{object_work_id, qty}];
-      const work = {object_id, work_date: '2025-03-05', items, writeoffs: []};
-      ledger.createOutput(db, work, deps);
-    }
-    return object_id;
-  }, metres);
+const enterWork = (worker: Page, ...metres: number[]) =>
+  enterWorkOn(worker, '2025-03-05', ...metres);
+
+function enterWorkOn(worker: Page, day: string, ...metres: number[]): Promise<string> {
+  return worker.evaluate(
+    ([work_date, ...volumes]) => {
+      const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+      const {object_id} = expoDb.getAllSync<{object_id: string}>('SELECT * FROM brigade_links')[0]!;
+      const {object_work_id} = ledger.listObjectPrice(db, object_id)[0]!;
+      for (const qty of volumes) {
+        const items = [{object_work_id, qty}];
+        const work = {object_id, work_date, items, writeoffs: []};
+        ledger.createOutput(db, work, deps);
+      }
+      return object_id;
+    },
+    [day, ...metres] as const,
+  );
 }
 
 async function openDesk(owner: Page): Promise<void> {
@@ -142,28 +148,47 @@ test('a crew’s record takes the place of the one that the owner had entered hi
 }) => {
   const worker = await anotherPhone();
   await openCrewAtWork(owner, worker, standIn);
-  await owner.evaluate(() => {
-    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
-    const [{object_id, material_id}] = expoDb.getAllSync<object>(
-      'SELECT object_id, material_id FROM material_stock WHERE own_qty > 0',
-    ) as [{object_id: string; material_id: string}];
-    const {object_work_id} = ledger.listObjectPrice(db, object_id)[0]!;
-    const work = {object_id, work_date: '2025-03-05', items: [{object_work_id, qty: 10}]};
-    ledger.createOutput(db, {...work, writeoffs: [{material_id, qty: 40}]}, deps);
-  });
-  await enterWork(worker, 10);
+  const enterOwn = (work_date: string) =>
+    owner.evaluate(work_date => {
+      const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+      const [{object_id, material_id}] = expoDb.getAllSync<object>(
+        'SELECT object_id, material_id FROM material_stock WHERE own_qty > 0',
+      ) as [{object_id: string; material_id: string}];
+      const {object_work_id} = ledger.listObjectPrice(db, object_id)[0]!;
+      const work = {object_id, work_date, items: [{object_work_id, qty: 10}]};
+      ledger.createOutput(db, {...work, writeoffs: [{material_id, qty: 40}]}, deps);
+    }, work_date);
+  const records = () =>
+    owner.evaluate(() =>
+      app.expoDb.getAllSync<object>(
+        `SELECT outputs.note, writeoffs.qty FROM outputs
+       LEFT JOIN writeoffs ON output_id = outputs.id AND writeoffs.deleted_at IS NULL
+       WHERE outputs.deleted_at IS NULL`,
+      ),
+    );
+  await enterOwn('2025-03-05');
+  const house = await enterWork(worker, 10);
   await expect.poll(() => waitingOf(worker)).toHaveLength(1);
   await openHouse(owner);
   await shown(owner, /^От бригад: 1/).click();
   await button(owner, 'Принять').click();
   await answer(owner, 'Эта работа уже записана', 'Принять вместо моей');
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
-  const records = await owner.evaluate(() =>
-    app.expoDb.getAllSync<object>(
-      `SELECT outputs.note, writeoffs.qty FROM outputs
-       LEFT JOIN writeoffs ON output_id = outputs.id AND writeoffs.deleted_at IS NULL
-       WHERE outputs.deleted_at IS NULL`,
-    ),
-  );
-  expect(records).toEqual([{note: 'Бригада «Электрики»', qty: 40}]);
+  const taken = {note: 'Бригада «Электрики»', qty: 40};
+  expect(await records()).toEqual([taken]);
+
+  await test.step('and so does one that is accepted with its report', async () => {
+    await enterOwn('2025-03-12');
+    await enterWorkOn(worker, '2025-03-12', 10);
+    await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+    await startAt(worker, `/report/${house}`);
+    await button(worker, 'Новый отчёт').click();
+    await sendReport(worker, /1\s080\s₽/);
+    await openDesk(owner);
+    await button(owner, 'Принять').click();
+    await answer(owner, 'Эта работа уже записана', 'Принять вместо моей');
+    await answer(owner, /1\s080\s₽/, 'Принять');
+    await expect(shown(owner, 'Отчётов, которые ждут приёмки, нет.')).toBeVisible();
+    expect(await records()).toEqual([taken, taken]);
+  });
 });

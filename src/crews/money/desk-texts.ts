@@ -81,6 +81,11 @@ const DOUBTS: [Doubt['kind'], about: string, advice: string][] = [
       'Если это сделано сверх записанного, принимайте.',
   ],
   [
+    'own',
+    'Эту работу записали и вы',
+    'При приёмке выберите: взять её вместо вашей записи или провести ещё раз.',
+  ],
+  [
     'elsewhere',
     'То же самое бригада прислала на другом объекте',
     'Если она ошиблась объектом, отклоните лишние записи, а у принятых отмените приёмку, иначе сумма станет долгом дважды.',
@@ -120,12 +125,13 @@ export function doubtTexts(r: OwnerReport, doubts: Doubts): string[] {
   return DOUBTS.flatMap(([kind, about, advice]) => {
     const of = (line: MemberReportLine) =>
       doubts.get(line.request_id)?.filter(doubt => doubt.kind === kind) ?? [];
+    const found = r.lines.flatMap(of);
     const records = r.lines.filter(line => of(line).length > 0);
     if (records.length === 0) return [];
     const total = formatRub(sumKopecks(records.map(line => (line.counted ? line.total : 0))));
-    const reasons = records.flatMap(of).flatMap(({reason}) => reason ?? []);
+    const reasons = found.flatMap(doubt => ('reason' in doubt && doubt.reason) || []);
     const said = reasons.map(reason => ` «${reason}».`).join('');
-    const material = records.flatMap(of).flatMap(doubt => doubt.material ?? []);
+    const material = found.flatMap(doubt => ('material' in doubt ? doubt.material : []));
     const isLeftOut = kind === 'held' || kind === 'lying';
     const used = isLeftOut ? ` По нормам уходит: ${leftOutNames(kind, material)}.` : '';
     return `${about}: записей ${records.length}, бригаде за них ${total}.${said}${used} ${advice}`;

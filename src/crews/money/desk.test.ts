@@ -242,7 +242,7 @@ it.each([
 
 it('says what to do with work that the crew sent twice, or that the owner entered himself', () => {
   const line = {request_id: 'day', counted: true, total: 3_500_00} as MemberReportLine;
-  const doubts: Doubts = new Map([['day', [{kind: 'recorded', text: ''}]]]);
+  const doubts = new Map([['day', [{kind: 'recorded', text: ''}]]]) as unknown as Doubts;
   const [told] = doubtTexts({lines: [line]} as OwnerReport, doubts);
   expect(plain(told!)).toMatch(
     /записей 1, бригаде за них 3 500 ₽\. .*дважды, отклоните.*внесли её сами, удалите свою запись/,

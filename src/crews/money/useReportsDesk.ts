@@ -1,30 +1,25 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useMemo, useRef, useState} from 'react';
-import {askForRates} from '#/crews/rates/changed-rates';
 import type {OwnerSession} from '#/crews/requests/owner-session';
 import {bookAccepted, fetchInbox} from '#/crews/requests/owner-session';
 import {useDecisions} from '#/crews/requests/useDecisions';
 import {seedDeps} from '#/db/app-db';
-import type {AcceptedRates} from '#/server/client/team/request-calls';
 import type {OwnerReport} from '#/server/formats/team/crew-reports';
 import {teamExclusive} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
-import {noteLying} from '#/team/owner/inbox/noted-decisions';
+import {noteDecisions} from '#/team/owner/inbox/noted-decisions';
 import type {Doubts} from '#/team/owner/inbox/report-doubts';
-import {lyingIn} from '#/team/owner/inbox/report-doubts';
 import type {Accounts} from '#/team/owner/payouts/accounts';
 import {lastAccounts, loadAccounts} from '#/team/owner/payouts/accounts';
 import type {Payment} from '#/team/owner/payouts/payments';
 import {cancelPayment} from '#/team/owner/payouts/payments';
 import {retryPayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
-import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
+import {askToAcceptReport} from './ask-to-accept-report';
 import {accountsOn} from './debts';
-import {acceptQuestion, cancelQuestion, loadErrorText, returnQuestion} from './desk-texts';
-
-type Lying = ReturnType<typeof lyingIn>;
+import {cancelQuestion, loadErrorText, returnQuestion} from './desk-texts';
 
 async function loadDesk(session: OwnerSession): Promise<Accounts> {
   const {db, client, space} = session;
@@ -65,37 +60,18 @@ export function useReportsDesk(session: OwnerSession, object?: string) {
   const refresh = useTeamLive({askServer: load});
   const {busy, run} = useDecisions(load);
 
-  const acceptNow = ({id, lines}: OwnerReport, rates: AcceptedRates, lying: Lying) =>
-    run(async () => {
-      noteLying(db, lines, lying, seedDeps);
-      await client.team.acceptReport(space, id, rates);
-      await bookAccepted(session);
-    });
-
   return {
     ...{accounts, loaded, error, busy, load, refresh},
     /** What was kept from earlier may have changed since. */
     mayDecide: heard !== null,
-    accept(report: OwnerReport, doubts: Doubts) {
-      const accept = (taken: Lying) =>
-        askForRates(report, rates => acceptNow(report, rates, taken));
-      const lying = lyingIn(doubts);
-      const asItIs = () => accept(new Map());
-      // What is doubted is hardly ever right, and the debt stays: the way back comes first then.
-      const isDoubted = [...doubts.values()].flat().some(({kind}) => kind !== 'lying');
-      const style = isDoubted ? 'destructive' : 'default';
-      const ways: DialogButton[] =
-        lying.size > 0
-          ? [
-              {text: 'Принять и списать', style, onPress: () => accept(lying)},
-              {text: 'Принять как есть', style: 'destructive', onPress: asItIs},
-            ]
-          : [{text: 'Принять', style, onPress: asItIs}];
-      const back: DialogButton = {text: 'Отмена', style: isDoubted ? 'default' : 'cancel'};
-      appAlert('Принять отчёт?', acceptQuestion(report, doubts), [back, ...ways], {
-        cancelable: true,
-      });
-    },
+    accept: (report: OwnerReport, doubts: Doubts) =>
+      askToAcceptReport(report, doubts, (rates, decisions) =>
+        run(async () => {
+          noteDecisions(db, report.lines, decisions, seedDeps);
+          await client.team.acceptReport(space, report.id, rates);
+          await bookAccepted(session);
+        }),
+      ),
     sendBack: (report: OwnerReport, reason: string, done: () => void) =>
       askBeforeLoss('Вернуть отчёт?', returnQuestion(report, reason), 'Вернуть', () =>
         run(() => client.team.returnReport(space, report.id, reason).then(done)),

@@ -1,28 +1,27 @@
 import {router} from 'expo-router';
 import {askForRates} from '#/crews/rates/changed-rates';
 import {seedDeps} from '#/db/app-db';
-import {acceptRepeated} from '#/ledger/dismissed-findings';
+import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
-import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import type {AcceptanceDoubt} from '#/team/owner/inbox/acceptance-doubts';
-import {acceptanceDoubts, lyingBesides} from '#/team/owner/inbox/acceptance-doubts';
+import {acceptanceDoubts} from '#/team/owner/inbox/acceptance-doubts';
 import {isUnpaid} from '#/team/owner/inbox/inbox-row';
+import type {Decision} from '#/team/owner/inbox/noted-decisions';
 import {noteDecision} from '#/team/owner/inbox/noted-decisions';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutRecorded} from '#/widgets/forms/useWorkQuestion';
+import {AGAIN, askAboutOwn} from './ask-about-own';
 import {editInPacks, editMaterials, editWithMaterial} from './edit-form';
 import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import type {Decisions} from './useDecisions';
 
-const AGAIN = 'Принять ещё раз';
-const INSTEAD = 'Принять вместо моей';
 const SENT_TWICE = 'Если бригада прислала её дважды, отклоните эту запись. ';
 const MISTYPED = 'Если это опечатка, отклоните запись с этой причиной: бригада её исправит.';
 
@@ -34,13 +33,15 @@ export function askToAccept(
   run: Decisions['run'],
 ): void {
   const {db, client, space} = session;
-  let settle = () => {};
-  let lying: readonly DraftWriteoff[] = [];
-  let replaced: readonly string[] = [];
+  let decision: Decision = {};
 
   function ask(doubt: AcceptanceDoubt, goOn: (next?: readonly AcceptanceDoubt[]) => void): void {
     const {text} = doubt;
     const proceed = {text: 'Принять как есть', onPress: () => goOn()};
+    const acceptAgain = (again: Money) => {
+      decision = {again};
+      goOn();
+    };
     const offerEdit = (title: string, way: string, edit: () => OwnerEdit) => {
       const onPress = () => run(() => client.team.ownerEdit(space, req.id, edit()));
       askDespite(title, [text], proceed, {ways: [{text: way, onPress}]});
@@ -56,7 +57,7 @@ export function askToAccept(
       offerEdit('Материал не списан', 'Дописать в запись', edit);
     } else if (doubt.kind === 'lying') {
       const take = () => {
-        lying = doubt.material;
+        decision = {...decision, lying: doubt.material};
         goOn();
       };
       askDespite('Материал не списан', [text], proceed, {
@@ -67,27 +68,19 @@ export function askToAccept(
     } else if (doubt.kind === 'price') {
       askDespite('Проверьте цену', [text], proceed, {advice: MISTYPED});
     } else if (doubt.kind === 'recorded') {
-      const {total: amount} = doubt.recorded;
-      const onPress = () => {
-        const {object_id, date} = req;
-        settle = () => void (date && acceptRepeated(db, {date, object_id, amount}, seedDeps));
-        goOn();
-      };
-      const {own} = doubt;
-      const replace = () => {
-        replaced = own;
-        goOn(lyingBesides(db, req, own, choices));
-      };
-      const help =
-        own.length > 0
-          ? {
-              advice: `Если вы внесли её сами, нажмите «${INSTEAD}»: материал перейдёт в эту запись, другие ваши работы останутся, и бригада получит за неё.`,
-              ways: [{text: INSTEAD, onPress: replace}],
-            }
-          : {
-              advice: `${SENT_TWICE}Если вы внесли её сами, удалите свою работу (остальное в той записи оставьте) и примите эту запись, иначе бригада не получит за неё.`,
-            };
-      askAboutRecorded(doubt.recorded, {text: AGAIN, onPress}, help);
+      const {recorded} = doubt;
+      askAboutRecorded(
+        recorded,
+        {text: AGAIN, onPress: () => acceptAgain(recorded.total)},
+        {
+          advice: `${SENT_TWICE}Если вы внесли её сами, удалите свою работу (остальное в той записи оставьте) и примите эту запись, иначе бригада не получит за неё.`,
+        },
+      );
+    } else if (doubt.kind === 'own') {
+      askAboutOwn(doubt, acceptAgain, replaced => {
+        decision = {replaced};
+        goOn(doubt.besides);
+      });
     } else if (doubt.kind === 'elsewhere') {
       const {id} = doubt;
       const open = () => router.push({pathname: '/team/inbox/[id]', params: {id}});
@@ -120,9 +113,8 @@ export function askToAccept(
       askForRates(req, rates =>
         run(async () => {
           if (consent !== req.consent) await client.team.consent(space, req.id, true);
-          noteDecision(db, req.id, {replaced, lying}, seedDeps);
+          noteDecision(db, req.id, decision, seedDeps);
           await acceptNow(session, req, choices, rates);
-          settle();
         }),
       );
     }

@@ -7,7 +7,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {errorStatus, errorText} from '#/sync/pass/failures';
-import {writeOffLying} from '#/team/owner/inbox/add-lying';
+import {carryOutDecision} from '#/team/owner/inbox/add-lying';
 import {storeAnswer} from '#/team/owner/inbox/stored-requests';
 import type {ApplyContext} from './application';
 import {applyNow, assertSupported} from './application';
@@ -44,7 +44,7 @@ export function acceptRequest(
       storeAnswer(db, request);
       if (shown.status === 'pending' && isOnItsWay(db, request, context.now())) return [];
       const records = await applyNow(db, request, context, choices);
-      writeOffLying(db, request, records, context);
+      carryOutDecision(db, request, records, context);
       if (await report(api, space, request, records)) {
         // The server was not asked about one that it had as applied: the next pass tests that.
         if (shown.status !== 'applied') markReported(db, request, context.now());

@@ -29,16 +29,23 @@ import {ownRecords} from './own-record';
 import {packedLines} from './packed-lines';
 import {sentElsewhere} from './sent-elsewhere';
 
+interface Lying {
+  kind: 'lying';
+  text: string;
+  material: readonly LeftOut[];
+}
+
 /** Why a crew's record may be wrong, or not to be booked. */
 export type AcceptanceDoubt = {text: string} & (
   | {kind: 'packed'; lines: ReturnType<typeof packedLines>}
   | {kind: 'stale'; materials: RequestMaterial[]}
   | {kind: 'held'; material: readonly LeftOut[]}
-  | {kind: 'lying'; material: readonly LeftOut[]}
+  | Lying
   | {kind: 'volume'}
   | {kind: 'price'}
-  /** `own` are the owner's records that this one can replace. */
-  | {kind: 'recorded'; recorded: RecordedWork; own: readonly string[]}
+  | {kind: 'recorded'; recorded: RecordedWork}
+  /** In records of the owner's own, which this one can replace: then `besides` is to be asked of what lies there. */
+  | {kind: 'own'; recorded: RecordedWork; own: readonly string[]; besides: readonly Lying[]}
   | {kind: 'elsewhere'; id: string}
   | {kind: 'bought'; bought: BookedBefore}
 );
@@ -86,7 +93,11 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
         const text = `${where(recorded.records)}: ${recorded.text}`;
-        doubts.push({kind: 'recorded', text, recorded, own: ownRecords(db, request, recorded)});
+        const own = ownRecords(db, request, recorded);
+        if (own.length > 0) {
+          const besides = lyingBesides(db, request, own, choices);
+          doubts.push({kind: 'own', text, recorded, own, besides});
+        } else doubts.push({kind: 'recorded', text, recorded});
       }
       // What he has entered himself may have taken it, and gives it back once he deletes that.
       // Accepted, it may be in the books already, with all that it took.
@@ -112,17 +123,15 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
   };
 }
 
-type Lying = Extract<AcceptanceDoubt, {kind: 'lying'}>;
-
 const lyingDoubt = (material: readonly LeftOut[]): Lying[] =>
   material.length > 0 ? [{kind: 'lying', text: leftOutText('lying', material), material}] : [];
 
 /** Of a crew's work that takes the place of the owner's own: about what he had entered he was asked then. */
-export function lyingBesides(
+function lyingBesides(
   db: Database,
   request: OwnerRequest,
   own: readonly string[],
-  choices: MaterialChoices = {},
+  choices: MaterialChoices,
 ): Lying[] {
   const records = own.flatMap(id => getOutputForEdit(db, id) ?? []);
   const entered = new Set(records.flatMap(({items}) => items.map(line => line.object_work_id)));

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {RecordRef} from '#/ledger/crews/origins';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -8,17 +9,19 @@ import {appliedGen} from '#/team/owner/apply/journal';
 import {standingRecords} from '#/team/owner/apply/standing-records';
 import {decisionOn, noteDecision} from './noted-decisions';
 
-/** What the owner has decided to write off with the request, once it is in the books. */
-export function writeOffLying(
+/** What the owner has decided about the request, once it is in the books. */
+export function carryOutDecision(
   db: Database,
   request: OwnerRequest,
   records: readonly RecordRef[],
   deps: ServiceDeps,
 ): void {
-  const {lying = [], ...decision} = decisionOn(db, request.id);
-  if (lying.length === 0) return;
+  const {lying = [], again, ...decision} = decisionOn(db, request.id);
+  if (lying.length === 0 && again === undefined) return;
+  const {object_id, date} = request;
   // First: where it fails, the next pass still tells the server of the acceptance.
   noteDecision(db, request.id, decision, deps);
+  if (again !== undefined && date) acceptRepeated(db, {date, object_id, amount: again}, deps);
   addLying(db, request, records, lying, deps);
 }
 

@@ -22,8 +22,8 @@ import {
 } from '../../../../tests/team/owner-books';
 import {acceptanceDoubts, leftOutThere} from './acceptance-doubts';
 import {addLying} from './add-lying';
-import {noteDecision, noteLying} from './noted-decisions';
-import {lyingIn, reportDoubts} from './report-doubts';
+import {noteDecision, noteDecisions} from './noted-decisions';
+import {reportDoubts, withLying} from './report-doubts';
 import {finishUnaccept} from './unaccept';
 
 /** By the owner's norm ten metres of chasing take 15 m of the cable, of which 100 m lie on the house. */
@@ -121,9 +121,9 @@ it.each([
   const [question] = doubtTexts({lines} as OwnerReport, doubts);
   expect(question).toMatch(/записей 2, .* «Кабель», 30\sм\. .*«Принять и списать»/);
 
-  // As an attempt that failed has left it.
-  noteDecision(db, requests[0]!.id, {lying: [...lyingIn(doubts).values()][0]}, deps);
-  noteLying(db, lines, isTaken ? lyingIn(doubts) : new Map(), deps);
+  noteDecisions(db, lines, withLying(new Map(), doubts), deps);
+  // The first attempt has failed.
+  if (!isTaken) noteDecisions(db, lines, new Map(), deps);
   const approved = requests.map(request => ({...request, status: 'approved'}) as const);
   const api = {
     approve: notCalled,

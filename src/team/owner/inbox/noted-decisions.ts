@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
+import type {Money} from '#/domain';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
@@ -16,6 +17,8 @@ export interface Decision {
   parts?: readonly ReplacedPart[];
   /** What lies there and is to be written off with it. */
   lying?: readonly DraftWriteoff[];
+  /** It was done on top of what stands in the books already, which comes to so much. */
+  again?: Money;
 }
 
 export interface ReplacedPart {
@@ -28,32 +31,33 @@ export interface ReplacedPart {
 const SETTING = 'decided_for_crews';
 
 /** By request. */
-type Decisions = Readonly<Partial<Record<string, Decision>>>;
+export type Decisions = ReadonlyMap<string, Decision>;
 
-const noted = (db: Database) => (getJsonSetting(db, SETTING) ?? {}) as Decisions;
+const noted = (db: Database) =>
+  (getJsonSetting(db, SETTING) ?? {}) as Readonly<Partial<Record<string, Decision>>>;
 
 export const decisionOn = (db: Database, requestId: string): Decision => noted(db)[requestId] ?? {};
 
 export function noteDecision(
   db: Database,
   requestId: string,
-  {replaced = [], parts = [], lying = []}: Decision,
+  decision: Decision,
   deps: ServiceDeps,
 ): void {
   const {[requestId]: before, ...others} = noted(db);
-  if (replaced.length + lying.length > 0) {
-    setJsonSetting(db, SETTING, {...others, [requestId]: {replaced, parts, lying}}, deps);
+  if (Object.keys(decision).length > 0) {
+    setJsonSetting(db, SETTING, {...others, [requestId]: decision}, deps);
   } else if (before) setJsonSetting(db, SETTING, others, deps);
 }
 
 /** Of records that are accepted with their report. What an attempt that failed has noted counts no more. */
-export function noteLying(
+export function noteDecisions(
   db: Database,
   records: readonly Pick<MemberReportLine, 'request_id' | 'status'>[],
-  lying: ReadonlyMap<string, readonly DraftWriteoff[]>,
+  decisions: Decisions,
   deps: ServiceDeps,
 ): void {
-  for (const {request_id, status} of records) {
-    if (status === 'pending') noteDecision(db, request_id, {lying: lying.get(request_id)}, deps);
+  for (const {request_id: id, status} of records) {
+    if (status === 'pending') noteDecision(db, id, decisions.get(id) ?? {}, deps);
   }
 }

@@ -9,7 +9,7 @@ import {listTrash} from '#/ledger/trash/trash';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
-import {acceptanceDoubts, lyingBesides} from './acceptance-doubts';
+import {acceptanceDoubts} from './acceptance-doubts';
 import type {Decision} from './noted-decisions';
 import {noteDecision} from './noted-decisions';
 import {reverseLocal} from './reversal';
@@ -23,8 +23,9 @@ function enteredByOwner(changes: Partial<OutputInput> = {}) {
   const items = [{object_work_id, qty: 10, price: 95_00}];
   const writeoffs = [{material_id: cable, qty: 100}];
   const own = createOutput(db, {...day, items, writeoffs, ...changes}, deps);
-  const replaceable = (request: OwnerRequest) =>
-    acceptanceDoubts(db)(request).flatMap(doubt => (doubt.kind === 'recorded' ? doubt.own : []));
+  const asked = (request: OwnerRequest) =>
+    acceptanceDoubts(db)(request).flatMap(doubt => (doubt.kind === 'own' ? doubt : []));
+  const replaceable = (request: OwnerRequest) => asked(request).flatMap(doubt => doubt.own);
   const accept = async (request: OwnerRequest, decision: Decision, isAnswered = true) => {
     const approved = {...request, status: 'approved'} as const;
     const api = {
@@ -39,7 +40,7 @@ function enteredByOwner(changes: Partial<OutputInput> = {}) {
     await expect(accepted).rejects.toThrow('offline');
     return applyApprovedRequests(db, api, SPACE, books.context);
   };
-  return {...books, own, replaceable, accept};
+  return {...books, own, asked, replaceable, accept};
 }
 
 const pending = {status: 'pending'} as const;
@@ -113,14 +114,15 @@ function withBoth() {
 }
 
 it('writes off with it what lies there for work that the owner hadn’t entered', async () => {
-  const {db, deps, work, own, chasing, sockets, pipe, cable, accept, material, buy} = withSockets();
+  const {db, deps, work, own, chasing, sockets, pipe, cable, asked, accept, material, buy} =
+    withSockets();
   // He was asked about that as he entered the chasing.
   const gypsum = material({name: 'Алебастр', unit: 'кг'});
   buy(gypsum, 20, 24_00, null);
   const {work_type_id} = chasing;
   upsertNorm(db, {work_type_id, material_id: gypsum, qty_per_unit: 0.1}, deps);
   const request = work({...pending, lines: [chasing, sockets]});
-  const [doubt, ...others] = lyingBesides(db, request, [own]);
+  const [doubt, ...others] = asked(request)[0]!.besides;
   expect([doubt, others]).toMatchObject([{material: [{material_id: pipe, qty: 20}]}, []]);
   await accept(request, {replaced: [own], lying: doubt!.material});
   const [output] = listOutputs(db);
@@ -129,12 +131,12 @@ it('writes off with it what lies there for work that the owner hadn’t entered'
 });
 
 it('asks about nothing that he has entered already', () => {
-  const {db, deps, work, own, chasing, sockets, pipe} = withSockets();
+  const {db, deps, work, own, asked, chasing, sockets, pipe} = withSockets();
   const saved = asSaved(getOutputForEdit(db, own)!);
   const writeoffs = [...saved.writeoffs, {material_id: pipe, qty: 15}];
   const corrected = updateOutput(db, own, {...saved, writeoffs}, deps);
   const request = work({...pending, lines: [chasing, sockets]});
-  expect(lyingBesides(db, request, [corrected])).toEqual([]);
+  expect(asked(request)).toMatchObject([{own: [corrected], besides: []}]);
 });
 
 it('leaves in the owner’s record what the crew hasn’t sent', async () => {
@@ -152,6 +154,26 @@ it('leaves in the owner’s record what the crew hasn’t sent', async () => {
   expect(records).toContainEqual(['Бригада «Электрики»: Зал', 950_00, [[cable, 100]], 0]);
   expect(figures()).toEqual({...before, labor: 540_00});
   await reverseLocal(db, request.id, 0, deps);
+  expect(listOutputs(db)).toMatchObject([{note: 'Зал', total: 4950_00}]);
+  expect(figures()).toEqual(before);
+});
+
+it('takes two records of the crew in the place of one that had the work of both', async () => {
+  const {db, deps, work, both, pipe, cable, accept, chasing, sockets, figures} = withBoth();
+  const before = figures();
+  const requests = [chasing, sockets].map(line => work({...pending, lines: [line]}));
+  const later = () => deps.at(new Date(Date.parse(deps.now()) + 3_600_000).toISOString());
+  for (const request of requests) {
+    later();
+    await accept(request, {replaced: [both]});
+  }
+  const records = listOutputs(db).map(({id}) => [...qtyByMaterial(liveWriteoffs(db, id))]);
+  expect(records).toHaveLength(2);
+  expect(records).toEqual(expect.arrayContaining([[[pipe, 20]], [[cable, 100]]]));
+  for (const {id} of requests.reverse()) {
+    later();
+    await reverseLocal(db, id, 0, deps);
+  }
   expect(listOutputs(db)).toMatchObject([{note: 'Зал', total: 4950_00}]);
   expect(figures()).toEqual(before);
 });

@@ -42,8 +42,11 @@ export function ownRecords(
   request: OwnerRequest,
   {records}: Pick<RecordedWork, 'records'>,
 ): readonly string[] {
+  const saved = savedOf(db, records);
+  // Some may only wait in the same report.
+  if (saved.length < records.length) return [];
   const origins = recordOrigins(db, records);
-  const own = volumes(savedOf(db, records).flatMap(({items}) => items));
+  const own = volumes(saved.flatMap(({items}) => items));
   const isCovered = [...volumesSent(db, request)].every(([work, qty]) =>
     isMeasured(qty, own.get(work) ?? 0),
   );
@@ -82,14 +85,19 @@ export function enterInstead(
   enter: (now: string) => RecordRef[],
   deps: ServiceDeps,
 ): RecordRef[] {
-  const decision = decisionOn(tx, request.id);
-  const own = savedOf(tx, decision.replaced ?? []);
+  const {replaced = []} = decisionOn(tx, request.id);
+  // An edit since, or another record of the crew, may have left something else in its place.
+  const own = savedOf(tx, [...new Set(replaced.map(id => recordNow(tx, 'output', id)))]);
   const next = separateMoments(deps);
   const sent = volumesSent(tx, request);
   const isSent = (line: WorkVolume) => sent.has(line.object_work_id);
   const taken = own.map(record => takeOut(tx, record, isSent, next()));
   const parts = taken.flatMap(({part}) => part ?? []);
-  if (parts.length > 0) noteDecision(tx, request.id, {...decision, parts}, deps);
+  if (own.length > 0) {
+    const standing = own.map(({output}) => output.id);
+    const decision = {...decisionOn(tx, request.id), replaced: standing, parts};
+    noteDecision(tx, request.id, decision, deps);
+  }
   const made = enter(next().now());
   const [accepted] = savedOf(
     tx,

@@ -9,33 +9,35 @@ import type {AcceptanceDoubt} from './acceptance-doubts';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
 import {isUnpaid} from './inbox-row';
-import type {LeftOut} from './left-out-material';
+import type {Decisions} from './noted-decisions';
 import {viewsWhere} from './stored-requests';
 
-/** Why a record of a waiting report may be billed wrongly. */
-export interface Doubt {
-  /**
-   * The crew wants it back, its acceptance was undone and nothing else, it has no rate, the owner has not said that he
-   * repays it, or his books differ; or what is asked before any record is accepted.
-   */
-  kind: 'asked' | 'undone' | 'unrated' | 'unpaid' | 'corrected' | AcceptanceDoubt['kind'];
+/**
+ * Why a record of a waiting report may be billed wrongly: the crew wants it back, its acceptance was undone and nothing
+ * else, it has no rate, the owner has not said that he repays it, or his books differ; or what is asked before any record
+ * is accepted.
+ */
+export type Doubt = AcceptanceDoubt | OfReport;
+
+interface OfReport {
+  kind: 'asked' | 'undone' | 'unrated' | 'unpaid' | 'corrected';
   text: string;
   /** The crew's own words. */
   reason?: string | null;
-  /** What the record lacks. */
-  material?: readonly LeftOut[];
 }
 
 /** By request. */
 export type Doubts = ReadonlyMap<string, readonly Doubt[]>;
 
-/** What lies there and can be written off with the records, by request. */
-export const lyingIn = (doubts: Doubts): ReadonlyMap<string, readonly LeftOut[]> =>
-  new Map(
-    [...doubts].flatMap(([id, found]) =>
-      found.flatMap(({kind, material}) => (kind === 'lying' && material ? [[id, material]] : [])),
-    ),
-  );
+/** What lies there for the records is to be written off with them. */
+export function withLying(decisions: Decisions, doubts: Doubts): Decisions {
+  const all = new Map(decisions);
+  for (const [id, found] of doubts) {
+    const lying = found.find(doubt => doubt.kind === 'lying')?.material;
+    if (lying) all.set(id, {...decisions.get(id), lying});
+  }
+  return all;
+}
 
 export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): Doubts {
   const doubts = new Map<string, readonly Doubt[]>();
