@@ -158,6 +158,14 @@ it('leaves in the owner’s record what the crew hasn’t sent', async () => {
   expect(figures()).toEqual(before);
 });
 
+it('takes by the norm what the volume of the crew needs', async () => {
+  const {db, work, both, pipe, cable, accept, chasing, sockets} = withBoth();
+  const request = work({...pending, lines: [chasing, {...sockets, qty: 12}]});
+  await accept(request, {replaced: [both]});
+  const used = qtyByMaterial(listOutputs(db).flatMap(({id}) => liveWriteoffs(db, id)));
+  expect([cable, pipe].map(id => used.get(id))).toEqual([100, 24]);
+});
+
 it('takes two records of the crew in the place of one that had the work of both', async () => {
   const {db, deps, work, both, pipe, cable, accept, chasing, sockets, figures} = withBoth();
   const before = figures();

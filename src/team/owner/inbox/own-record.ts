@@ -10,6 +10,7 @@ import type {RecordRef} from '#/ledger/crews/origins';
 import {recordOrigins} from '#/ledger/crews/origins';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {normMaterials} from '#/ledger/output/norm-material';
+import {usedForVolumes} from '#/ledger/output/corrected-material';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {
   asSaved,
@@ -113,7 +114,13 @@ export function enterInstead(
   const prices = new Map(
     own.flatMap(({items}) => items.map(line => [line.object_work_id, line.price])),
   );
-  const used = qtyByMaterial(taken.flatMap(one => one.used));
+  const entered = own.flatMap(({items}) => items.filter(isSent));
+  const used = usedForVolumes(
+    tx,
+    qtyByMaterial(taken.flatMap(one => one.used)),
+    entered,
+    accepted.items.filter(line => prices.has(line.object_work_id)),
+  );
   for (const {material_id} of saved.writeoffs) used.delete(material_id);
   const version = {
     ...saved,
