@@ -48,6 +48,19 @@ describe('work begun by hand', () => {
     expect(getSetting(db, 'output_drafts')).toBe('');
   });
 
+  it('is no later for having been looked at', () => {
+    const {db, deps, site, save} = openDrafts();
+    const begun = {newWork: typedWork(), qty: {line: '2'}, date: '2026-03-10'};
+    const savedAt = () => readManualDraft(db, site)?.saved_at;
+    save(site, begun);
+    const first = savedAt();
+    deps.at('2026-03-11T10:00:00.000Z');
+    save(site, begun);
+    expect(savedAt()).toBe(first);
+    save(site, {...begun, note: 'Кухня'});
+    expect(savedAt()).toBe('2026-03-11T10:00:00.000Z');
+  });
+
   it.each<[string, Partial<ManualOutputDraft>, boolean]>([
     ['a note', {note: 'Кухня'}, true],
     ['blanks', {note: ' ', qty: {line: ' '}, extraWo: [{material_id: null, qty: ' '}]}, false],

@@ -128,7 +128,7 @@ export function draftHasContent(draft: Omit<ManualOutputDraft, 'saved_at'>): boo
   );
 }
 
-/** A draft without content takes the stored one away. */
+/** A draft without content takes the stored one away. One that was only looked at stays as old as it is. */
 export function saveManualDraft(
   db: Database,
   objectId: string,
@@ -139,8 +139,11 @@ export function saveManualDraft(
     clearManualDraft(db, objectId, deps);
     return;
   }
-  const saved = {...draft, saved_at: deps.now()};
-  storeDrafts(db, readDrafts(db).set(objectId, saved), deps);
+  const drafts = readDrafts(db);
+  const before = drafts.get(objectId);
+  const again = before && readDraft({...draft, saved_at: before.saved_at});
+  if (again && JSON.stringify(again) === JSON.stringify(before)) return;
+  storeDrafts(db, drafts.set(objectId, {...draft, saved_at: deps.now()}), deps);
 }
 
 export function clearManualDraft(db: Database, objectId: string, deps: ServiceDeps): void {
