@@ -77,6 +77,12 @@ test.each([5, 60])(
     expect(asked()).toEqual([]);
     await sync();
     expect(asked()).toEqual([]);
+    createManualWriteoff(desk.db, {material_id: glue, qty: 3, object_id: site}, desk.deps);
+    await sync();
+    expect(asked()).toEqual(['«Клей»']);
+    phone.deps.at(`${DAY}T10:00:00.000Z`);
+    createManualWriteoff(phone.db, {material_id: glue, qty: 3, object_id: null}, phone.deps);
+    expect(asked()).toEqual([]);
   },
 );
 

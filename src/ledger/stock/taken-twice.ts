@@ -84,25 +84,30 @@ export function writtenOffTwice(db: Database, materialId: string): string | null
 }
 
 /**
- * Names the object where another device has used what its own books never had, and that may be missing from this
- * warehouse: once it is moved there, it is used up. What was used before the last correction is settled by that.
+ * Names the object where another device has used the most out of its warehouse, as it may be this one that lacks it: once
+ * it is moved there, it is used up. What was used before the last correction is settled by that.
  */
 export function usedByOther(db: Database, lines: readonly WriteoffLine[]): WriteoffIssue[] {
-  const names = objectNames(db);
   return lines.flatMap(({material_id}) => {
+    const isOfIt = sql`material_id = ${material_id} AND deleted_at IS NULL`;
     const used = db.all<{place: string; qty: Quantity}>(sql`
       SELECT object_id AS place, total(qty - customer_qty - object_own_qty) AS qty FROM writeoffs
-      WHERE material_id = ${material_id} AND elsewhere AND object_id IS NOT NULL AND deleted_at IS NULL
-        AND created_at > coalesce((SELECT max(created_at) FROM writeoffs
-          WHERE material_id = ${material_id} AND NOT elsewhere AND object_id IS NULL AND deleted_at IS NULL), '')
+      WHERE ${isOfIt} AND elsewhere AND object_id IS NOT NULL AND coalesce(entered_at, created_at) > (
+        SELECT coalesce(max(coalesce(entered_at, created_at)), '') FROM writeoffs
+        WHERE ${isOfIt} AND NOT elsewhere AND object_id IS NULL)
       GROUP BY object_id`);
-    return used.flatMap(({place, qty}) => {
-      const open = roundQty(qty - Math.max(0, placeQty(db, material_id, place).own));
-      if (open <= 0 || isBrigadeObject(db, place)) return [];
-      const {name, unit} = getMaterialOrThrow(db, material_id);
-      const text = `«${name}»: ${qtyWithUnit(open, unit)} на «${placeName(names, place)}» списано с другого вашего устройства. Если взяли с этого склада, переместите туда, а не списывайте: иначе спишется дважды.`;
-      return {material_id, text};
-    });
+    const [most] = used
+      .map(({place, qty}) => {
+        const lying = Math.max(0, placeQty(db, material_id, place).own);
+        return {place, qty: roundQty(qty - lying)};
+      })
+      .filter(({place, qty}) => qty > 0 && !isBrigadeObject(db, place))
+      .sort((one, other) => other.qty - one.qty);
+    if (!most) return [];
+    const {name, unit} = getMaterialOrThrow(db, material_id);
+    const there = `${qtyWithUnit(most.qty, unit)} на «${placeName(objectNames(db), most.place)}»`;
+    const text = `«${name}»: ${there} списано с другого вашего устройства. Если взяли с этого склада, переместите туда, а не списывайте: иначе спишется дважды.`;
+    return [{material_id, text}];
   });
 }
 
