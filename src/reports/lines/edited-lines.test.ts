@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {factLines, markAdjusted} from '#/domain';
+import {factLines, markAdjusted, overrideLinePrice} from '#/domain';
 import {billWarnings, withUid} from './edited-lines';
 
 it('names used material that the customer doesn’t pay, and what is left to the next bill', () => {
@@ -29,4 +29,15 @@ it('promises no work of a room that an earlier bill has charged at one price', (
   const lines = [hall!, markAdjusted({...bedroom!, qty_billed: 0})];
   const [warning] = billWarnings({lines, markup: {work: 0, material: 0}, includeMaterials: true});
   expect(warning).toContain('и комната не выставлена одной ценой');
+});
+
+it('promises the rest of a room’s price, and no work that the price includes', () => {
+  const row = {zone: 'Ванная', unit: 'шт', qty: 1};
+  const [tiling, price] = factLines([
+    {...row, name: 'Плитка', price: 15_000_00},
+    {...row, name: 'Ванная под ключ', price: 95_000_00},
+  ]).map(withUid);
+  const lines = [markAdjusted({...tiling!, qty_billed: 0}), overrideLinePrice(price!, 50_000_00)];
+  const [warning] = billWarnings({lines, markup: {work: 0, material: 0}, includeMaterials: true});
+  expect(warning).toMatch(/убрано на 45\s000\s₽\. Новый отчёт предложит.* нет в других\.$/);
 });

@@ -14,6 +14,7 @@ import {
   sumKopecks,
   sumTakenOut,
   visibleLines,
+  WHOLE,
 } from '#/domain';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 
@@ -74,17 +75,21 @@ function materialWarning({lines, includeMaterials}: ReportEditState): string | n
 
 /** What this report leaves to the next one, unless a price of his own stands for it. */
 export function leftOutWarning(state: ReportEditState): string | null {
-  const taken = sumTakenOut(billedLines(state));
-  if (taken === 0) return null;
-  const hasRooms = state.lines.some(({zone}) => zone);
+  const taken = linesTakenOut(billedLines(state));
+  const isCovered = coveredByOwnLines(state.lines);
+  const waiting = taken.filter(line => !isCovered(line));
+  const sum = sumTakenOut(waiting.length > 0 ? waiting : taken);
+  if (sum === 0) return null;
+  const out = `Из отчёта убрано на ${formatRub(sum)}.`;
+  if (waiting.length > 0) {
+    const isOfRooms = waiting.some(({zone, name}) => zone && !name.includes(WHOLE));
+    return `${out} Новый отчёт предложит добавить убранное, если его нет в других${isOfRooms ? ' и комната не выставлена одной ценой' : ''}.`;
+  }
   const ofOneRoom =
-    hasRooms && agreedSums(state.lines).some(({kind}) => kind === 'extra')
+    state.lines.some(({zone}) => zone) && agreedSums(state.lines).some(({kind}) => kind === 'extra')
       ? ' Если она только за одну комнату, выберите в ней эту комнату: остальное предложит новый отчёт.'
       : '';
-  const way = linesTakenOut(billedLines(state)).every(coveredByOwnLines(state.lines))
-    ? `Если ваша строка этого не заменяет, верните убранное.${ofOneRoom}`
-    : `Новый отчёт предложит добавить убранное, если его нет в других${hasRooms ? ' и комната не выставлена одной ценой' : ''}.`;
-  return `Из отчёта убрано на ${formatRub(taken)}. ${way}`;
+  return `${out} Если ваша строка этого не заменяет, верните убранное.${ofOneRoom}`;
 }
 
 /** What the user has to know before he says that the customer has the bill. */
