@@ -51,11 +51,14 @@ const isPriceOfPlace = (line: LineInRoom): boolean =>
 export const isRoomPrice = (line: LineInRoom): boolean =>
   Boolean(line.priced_room) || isPriceOfPlace(line);
 
-function isOfAll({name, zone}: LineInRoom): boolean {
+/** How rooms of its kind are called, if the name is that of one room. */
+function roomsCalledSo(name: string): RegExp | undefined {
   const [room = ''] = name.replaceAll(OF_WHOLE, '').match(/\p{L}[\p{L} ]*\p{L}/u) ?? [];
-  const isCalledSo = ONE_ROOM.some(names => names.exec(room)?.[0] === room && names.test(zone!));
-  return isCalledSo || roomNamed(name, [zone!]) !== undefined;
+  return ONE_ROOM.find(names => names.exec(room)?.[0] === room);
 }
+
+const isOfAll = ({name, zone}: LineInRoom): boolean =>
+  roomsCalledSo(name)?.test(zone!) || roomNamed(name, [zone!]) !== undefined;
 
 type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
 
@@ -78,14 +81,21 @@ export const agreedSums = <Line extends LineInRoom>(bill: readonly Line[]): Line
     line => (!line.zone && isAgreedSum(line)) || (isBilledPrice(line) && !isRoomPrice(line)),
   );
 
-/** «Дверь под ключ» in one room stands for nothing that was taken out in another. */
+/**
+ * «Дверь под ключ» in one room stands for nothing that was taken out in another, and «Кухня под ключ» not for the price
+ * of «Санузел».
+ */
 export const agreedSumsFor = <Line extends LineInRoom>(
   bill: readonly Line[],
   work: WorkInRoom,
-): Line[] =>
-  agreedSums(bill).filter(
-    ({zone}) => !zone || zone === NO_ZONE || roomKey(zone) === roomKey(work.zone),
+): Line[] => {
+  const isPrice = isOwnPrice(work) || roomsCalledSo(work.name ?? '') !== undefined;
+  return agreedSums(bill).filter(
+    line =>
+      (!line.zone || line.zone === NO_ZONE || roomKey(line.zone) === roomKey(work.zone)) &&
+      !(isPrice && isOwnPrice(line) && !isFlatPrice(line)),
   );
+};
 
 /** The rooms for one of which an own line may be: first those in which its bill has work, then others of the object. */
 export function roomsOf(lines: readonly LineInRoom[], others: readonly string[]): string[] {

@@ -16,17 +16,17 @@ import {pricesOfRooms} from './room-prices';
 import {linesInRooms} from './stored-lines';
 
 /**
- * A day of the bill that charges the work of this record: its own, or one of a later bill where that of its day has
+ * A day of the bill that charges the work of this record, or one of its works: its own, or one of a later bill where that of its day has
  * left it out. Null while none does, and where the price of its room stands for it whatever it becomes.
  */
-export function billedOn(db: Database, outputId: string): string | null {
+export function billedOn(db: Database, outputId: string, workTypeId?: string): string | null {
   const record = getOutputForEdit(db, outputId);
   if (!record) return null;
   const {object_id, work_date: day, note} = record.output;
   const sent = billsInForce(db, object_id);
   const ofDay = sent.find(bill => isWithin(day, bill));
   const lines = ofDay ? linesInRooms(db, object_id, ofDay) : [];
-  const types = new Set(workTypes(db, record.items).values());
+  const types = new Set(workTypeId ? [workTypeId] : workTypes(db, record.items).values());
   const zone = listedRoom(lines, note);
   const works = new Set([...types].map(source_id => workIn({source_id, zone})));
   const own = lines.filter(line => line.kind === 'work' && works.has(workIn(line)));

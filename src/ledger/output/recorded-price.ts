@@ -76,7 +76,9 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
     const ofDay = reportOf(work_date);
     // To tell in which bill a room is takes longer than all else here.
     const report =
-      ofDay && leavesOut(db, ofDay.id, work_type_id) ? reportOf(billedOn(db, output_id)) : ofDay;
+      ofDay && leavesOut(db, ofDay.id, work_type_id)
+        ? reportOf(billedOn(db, output_id, work_type_id))
+        : ofDay;
     // What was recorded since for its days isn't in it.
     const isIn = report && recorded_at <= report.sentAt;
     return {...line, report: isIn && billsAt(db, report.id, work_type_id, price) ? report : null};

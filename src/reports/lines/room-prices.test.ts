@@ -653,6 +653,30 @@ test('a room that isn’t finished is put off with its price, and its work is na
   ]);
 });
 
+test.each([' под ключ', ''])(
+  'rooms%s that were priced in one record wait one by one, each at its price of today',
+  called => {
+    const {db, deps, site, priced, send, offered} = openPricedBedroom();
+    const others = offered();
+    const [kitchen, bathroom, hall] = [
+      'Кухня под ключ',
+      `Санузел${called}`,
+      `Коридор${called}`,
+    ].map(name => priced(name, 150_000_00));
+    const items = [kitchen!, bathroom!, hall!].map(object_work_id => ({object_work_id, qty: 1}));
+    createOutput(db, {object_id: site, work_date: SECOND.from, items, writeoffs: []}, deps);
+    const alone = startLines(db, site, SECOND).map(line =>
+      line.name === 'Кухня под ключ' ? line : markAdjusted({...line, qty_billed: 0}),
+    );
+    send(SECOND, alone);
+    const waiting = leftOutBefore(db, site, THIRD).filter(({isAgreed}) => !isAgreed);
+    expect(waiting).toHaveLength(others.length + 2);
+    const change = {old_price: 150_000_00, price: 165_000_00};
+    expect(workAtOldPrice(db, [bathroom!], change)).toMatchObject({corrected: 165_000_00});
+    expect(workAtOldPrice(db, [kitchen!], change)).toBeNull();
+  },
+);
+
 test('of a room’s price that is typed lower the next bill offers the rest, unless it is a bargain', () => {
   const {db, deps, site, priced, work, send, others} = openPricedBedroom();
   const ofRoom = () =>
