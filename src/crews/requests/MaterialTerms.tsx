@@ -1,7 +1,7 @@
+import {givenBefore} from '#/team/owner/inbox/given-before';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Warning} from '#/ui/kit/Text';
-import {givenBefore} from './given-before';
 import {inboxFlags, termsLine} from './inbox-card';
 import type {RequestProps} from './useDecisions';
 

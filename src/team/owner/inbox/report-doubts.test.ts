@@ -70,6 +70,15 @@ test.each<[string, records: (books: OwnerBooks) => OwnerRequest[], asked: string
     ['unpaid', '', ''],
   ],
   [
+    'a purchase of what the owner has handed over',
+    ({hand, purchase}) => {
+      hand(40);
+      const conduit = {date: '2026-01-09', lines: [itemLine({name: 'Гофра'})]};
+      return [purchase(REPAID), purchase({...REPAID, ...conduit})];
+    },
+    ['given', ''],
+  ],
+  [
     'a purchase that was sent twice',
     ({purchase}) => [purchase(REPAID), purchase(REPAID)],
     ['', 'bought'],

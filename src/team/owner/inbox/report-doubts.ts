@@ -8,19 +8,20 @@ import {hasOpenUndo, unratedWorks} from '#/team/owner/apply/request-terms';
 import type {AcceptanceDoubt} from './acceptance-doubts';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
+import {givenBefore} from './given-before';
 import {isUnpaid} from './inbox-row';
 import type {Decisions} from './noted-decisions';
 import {viewsWhere} from './stored-requests';
 
 /**
  * Why a record of a waiting report may be billed wrongly: the crew wants it back, its acceptance was undone and nothing
- * else, it has no rate, the owner has not said that he repays it, or his books differ; or what is asked before any record
- * is accepted.
+ * else, it has no rate, the owner has not said that he repays it, it may be what he has handed over, or his books differ;
+ * or what is asked before any record is accepted.
  */
 export type Doubt = AcceptanceDoubt | OfReport;
 
 interface OfReport {
-  kind: 'asked' | 'undone' | 'unrated' | 'unpaid' | 'corrected';
+  kind: 'asked' | 'undone' | 'unrated' | 'unpaid' | 'given' | 'corrected';
   text: string;
   /** The crew's own words. */
   reason?: string | null;
@@ -54,7 +55,9 @@ export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): 
     const text = acceptedUnrated(request);
     const unrated = text ? [{kind: 'unrated', text} as const] : [];
     const unpaid = isUnpaid(request) ? [{kind: 'unpaid', text: 'Не компенсируется'} as const] : [];
-    const all = [undoDoubt(request) ?? [], unrated, unpaid, known, asked].flat();
+    const before = givenBefore(db, request);
+    const given = before ? [{kind: 'given', text: before} as const] : [];
+    const all = [undoDoubt(request) ?? [], unrated, unpaid, given, known, asked].flat();
     if (all.length > 0) doubts.set(request.id, all);
   }
   return doubts;

@@ -3,8 +3,8 @@ import {similarMaterials, qtyWithUnit, unitsAgree} from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {givenSummary} from '#/ledger/crews/reserve';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
+import {isUnsupportedRequest} from '#/server/formats/team/requests';
 import {entersBooks, itemLines} from '#/team/owner/apply/request-terms';
-import {inboxFlags} from './inbox-card';
 
 type Given = ReturnType<typeof givenSummary>[number];
 
@@ -13,9 +13,9 @@ type Given = ReturnType<typeof givenSummary>[number];
  * who accepts that buys his own. Null where nothing speaks for it.
  */
 export function givenBefore(db: Database, req: OwnerRequest): string | null {
-  const {pending, unsupported} = inboxFlags(req);
   const {member_id, object_id: objectId} = req;
-  if (!pending || unsupported || req.kind !== 'purchase' || !objectId) return null;
+  if (req.status !== 'pending' || isUnsupportedRequest(req)) return null;
+  if (req.kind !== 'purchase' || !objectId) return null;
   if (req.customer || !entersBooks(req)) return null;
   const memberId = crewsOfPerson(db, member_id);
   const held = givenSummary(db, {memberId, objectId}).filter(

@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {uuid} from '../../../tests/server/team-replies';
-import {itemLine, openOwnerBooks} from '../../../tests/team/owner-books';
+import {uuid} from '../../../../tests/server/team-replies';
+import {itemLine, openOwnerBooks} from '../../../../tests/team/owner-books';
 import {givenBefore} from './given-before';
 
 const WARNING =
