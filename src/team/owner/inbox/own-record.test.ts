@@ -1,4 +1,5 @@
 import {expect, it} from 'vitest';
+import {auditFindings} from '#/assistant/audit/audit-data';
 import {asSaved, getOutputForEdit, liveWriteoffs, updateOutput} from '#/ledger/output/output-edits';
 import type {OutputInput} from '#/ledger/output/outputs';
 import {createOutput, listOutputs, qtyByMaterial} from '#/ledger/output/outputs';
@@ -61,6 +62,19 @@ it.each([
   expect(at(cable, house)).toEqual([100 - used, 0]);
   expect(figures()).toEqual({earned: 950_00, material: used * 50_00, labor: 540_00});
   expect(listTrash(db, deps)).toMatchObject([{label: 'Выработка', amount: 950_00}]);
+});
+
+it.each([
+  ['asks about both once more', {}, 1],
+  ['doesn’t where he has said that the crew’s is more', {again: 900_00}, 0],
+])('where both stand, the data check %s', async (_, decision, found) => {
+  const {db, deps, own, work, accept} = enteredByOwner();
+  const {output, items} = getOutputForEdit(db, own)!;
+  const line = {object_work_id: items[0]!.object_work_id, qty: 10, price: 90_00};
+  updateOutput(db, own, {...output, items: [line], writeoffs: []}, deps);
+  await accept(work(pending), decision);
+  const repeated = auditFindings(db).filter(({kind}) => kind === 'repeated_entry');
+  expect(repeated).toHaveLength(found);
 });
 
 it('does so where the server’s answer got lost, and a later pass enters the crew’s record', async () => {
