@@ -90,3 +90,21 @@ it('leaves an earlier bill what was paid for it', () => {
   const paidFor = listCashOps(db, {objectId: site}).map(({report_id}) => report_id);
   expect(paidFor).toEqual([bill!.id, null]);
 });
+
+it('counts for that job all parts of its price, whatever was spent between them', () => {
+  const {db, deps, site} = calledAgain({});
+  const id = createReport(db, site, days => startLines(db, site, days), deps);
+  const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
+  // The draft had gone out as the bill of that job, and was taken back.
+  createCashOp(db, {...payment, amount: 2_000_00, op_date: FIRST, report_id: id}, deps);
+  const expense = {kind: 'out', category: 'other', object_id: site, op_date: '2026-02-05'} as const;
+  for (let amount = 1; amount <= 100; amount++) createCashOp(db, {...expense, amount}, deps);
+  createCashOp(db, {...payment, amount: 700_00, op_date: '2026-02-06'}, deps);
+  billPaidJob(db, id, deps);
+  const period = periodOf(getReportHead(db, id)!);
+  sendReport(db, id, {period, lines: startLines(db, site, period), format: 'pdf'}, deps);
+  expect([...reportPayments(db, site).values()]).toMatchObject([
+    {billed: 6_000_00, paid: 0},
+    {billed: 2_700_00, paid: 2_700_00},
+  ]);
+});

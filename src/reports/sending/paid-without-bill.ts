@@ -16,7 +16,7 @@ import {
   wholeDue,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {listCashOps} from '#/ledger/money/cash';
+import {isCustomerPayment} from '#/ledger/money/cash';
 import {paidBeyondBills, roundedUp} from '#/reports/editor/extras';
 import {billedWork, linesToBill} from '#/reports/lines/never-billed';
 import {ROUNDING} from '#/reports/lines/rounding';
@@ -35,6 +35,17 @@ interface PaidJob {
   lines: ReportLine[];
 }
 
+/** What the customer has paid on the object in these days, the latest first. */
+const paymentsIn = (db: Database, objectId: string, {from, to}: Period) =>
+  db
+    .select()
+    .from(cashOps)
+    .where(
+      and(isCustomerPayment, eq(cashOps.object_id, objectId), between(cashOps.op_date, from, to)),
+    )
+    .orderBy(desc(cashOps.op_date), desc(cashOps.created_at))
+    .all();
+
 /** An earlier job in the days of a new bill that the customer has paid for on the doorstep. */
 export function paidWithoutBill(db: Database, objectId: string, period: Period): PaidJob | null {
   if (isBrigadeObject(db, objectId) || overlappingReport(db, objectId, period)) return null;
@@ -52,7 +63,7 @@ export function paidWithoutBill(db: Database, objectId: string, period: Period):
   const [until, next] = [days[at]!, days[at - 1]!];
   const lines = linesToBill(db, objectId, {from, to: until});
   const {billed} = reportTotals(lines);
-  const since = listCashOps(db, {objectId, period: {from: until, to: dayFrom(next, -1)}});
+  const since = paymentsIn(db, objectId, {from: until, to: dayFrom(next, -1)});
   // What he has paid later may be ahead on the next job.
   const [closest] = [until, ...since.map(({op_date}) => op_date)]
     .map(paidOn => ({paidOn, paid: paidBeyondBills(db, objectId, paidOn)}))
@@ -85,8 +96,8 @@ export function billPaidJob(db: Database, draftId: string, deps: ServiceDeps): v
     const {until, paid, paidOn, lines} = job;
     const report_id = acceptVerbally(tx, {objectId, period: {from, to: until}, lines}, deps);
     // The draft was made first, and would be paid first.
-    const payments = listCashOps(tx, {objectId, period: {from: '0001-01-01', to: paidOn}}).filter(
-      op => op.category === 'customer_payment' && op.report_id === null,
+    const payments = paymentsIn(tx, objectId, {from: '0001-01-01', to: paidOn}).filter(
+      op => op.report_id === null || op.report_id === draftId,
     );
     let left = paid;
     for (const {id, amount} of payments) {
