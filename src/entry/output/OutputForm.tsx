@@ -156,6 +156,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           state={state}
           objects={movable.objects}
           isFixed={movable.isFixed}
+          note={isLocked ? null : movable.note}
           onObject={edited ? askToMove : choose}
           onNewObject={makeObject}
           onChange={changed => changeEntry(old => ({...old, ...changed}))}

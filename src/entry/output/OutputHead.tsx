@@ -24,6 +24,8 @@ type OutputHeadProps = {
   objects: readonly NamedObject[];
   /** The record can't go to another object. */
   isFixed: boolean;
+  /** Why it can't go to some. */
+  note: string | null;
   onObject: (objectId: string) => void;
   onNewObject: () => void;
   onChange: (changed: Partial<OutputEntry>) => void;
@@ -31,7 +33,7 @@ type OutputHeadProps = {
 
 /** Where and when the work was done. */
 export function OutputHead(props: OutputHeadProps) {
-  const {opened, state, objects, isFixed, onObject, onNewObject, onChange} = props;
+  const {opened, state, objects, isFixed, note, onObject, onNewObject, onChange} = props;
   const {objectId, entry, draft, move} = state;
   const isEdit = opened.mode === 'edit';
   const db = useWorkspaceDb();
@@ -58,7 +60,8 @@ export function OutputHead(props: OutputHeadProps) {
           onNewObject={isEdit ? undefined : onNewObject}
         />
       )}
-      {isEdit && !isFixed && objects.every(({id}) => id === objectId) && (
+      {note && <Muted>{note}</Muted>}
+      {isEdit && !isFixed && !note && objects.every(({id}) => id === objectId) && (
         <Muted>Других объектов в работе нет. Завершённый сначала верните в работу.</Muted>
       )}
       {move && <Muted>{move.note}</Muted>}

@@ -235,11 +235,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
             onChange={pickPlace}
             onNewObject={edited ? undefined : makeObject}
           />
-          {!movable.isFixed && movable.objects.length < objects.length && (
-            <Muted>
-              На объект бригады закупка не переносится: удалите её и внесите на том объекте.
-            </Muted>
-          )}
+          {movable.note && !isLocked && <Muted>{movable.note}</Muted>}
           <CustomerSwitch
             allowed={mayBeCustomers}
             hint="Привёз заказчик для объекта (выберите его выше): спишется только на этот объект, в деньги и ДДС - нет."

@@ -148,6 +148,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
             value={place}
             onChange={chosen => enter({place: chosen})}
           />
+          {movable.note && refusal === null && <Muted>{movable.note}</Muted>}
           {!isUse && place === null && (
             <>
               <Muted>

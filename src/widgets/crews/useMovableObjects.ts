@@ -7,7 +7,12 @@ interface Movable<Named> {
   objects: readonly Named[];
   /** It stays where it is. */
   isFixed: boolean;
+  /** Says how the record gets to where it can't go. */
+  note: string | null;
 }
+
+const TO_CREWS =
+  'На объект бригады и с него запись не переносится: удалите её и внесите там, где нужно.';
 
 /** The places on offer for a stored record that stands on `from`; a new one can go anywhere. */
 export function useMovableObjects<Named extends {id: string}>(
@@ -17,7 +22,8 @@ export function useMovableObjects<Named extends {id: string}>(
 ): Movable<Named> {
   const db = useWorkspaceDb();
   const [crews] = useDbQuery(() => brigadeObjectIds(db), [db], {still: true});
-  if (!isStored || crews.size === 0) return {objects, isFixed: false};
+  if (!isStored || crews.size === 0) return {objects, isFixed: false, note: null};
   const isFixed = Boolean(from && crews.has(from));
-  return {objects: isFixed ? [] : objects.filter(({id}) => !crews.has(id)), isFixed};
+  const movable = isFixed ? [] : objects.filter(({id}) => !crews.has(id));
+  return {objects: movable, isFixed, note: movable.length < objects.length ? TO_CREWS : null};
 }
