@@ -326,6 +326,24 @@ test('a figure that he remembers wrongly chooses no record of another customer',
   expect(of({})[0]).not.toBe('Гараж');
 });
 
+test('with its day the only record takes the figure, whatever he thinks that it had', () => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 20]], [])());
+  const told: Told = [[socket, 2, {is_correction: true, was_qty: 12}]];
+  const {job, ...day} = dictate('2026-03-13T17:00:00.000Z', told, [], {work_date: '2026-03-09'})();
+  const {id: record, is} = toldBefore(db, {job, ...day}, day.start.items[0]!).clear!;
+  expect(is.qty).toBe(2);
+  const items = changedLine(day.start.items, 0, {corrects: {was: 12, record}});
+  storeDraft(db, job.id, {...day.start, items}, deps);
+  const save = (qty: number) => {
+    const {output} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
+    const works = [{object_work_id: socket, qty}];
+    updateOutput(db, output.id, {...output, items: works, writeoffs: []}, deps);
+    return closeDone(db, job.id, deps);
+  };
+  expect([save(20), save(2)]).toEqual([false, true]);
+});
+
 test('a record that has a work twice is corrected in the line that he means', () => {
   const {db, socket, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 6], [socket, 2]], [])()); // prettier-ignore

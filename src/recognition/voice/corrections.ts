@@ -43,11 +43,14 @@ function rightQty(
   const ofRoomThatDay = ofRoom.filter(other => ofDay.includes(other));
   const sums = [[one], ofRoomThatDay, ofRoom, ofDay, there].map(totalQty);
   const said = correctedQty(line);
-  // Without the old figure the new one may be that of several days.
-  const mayBe = one.day === day ? ofRoomThatDay : ofRoom;
-  const isAlone = was === null && said > 0 && mayBe.length === 1 && !namesNothing(line);
-  const qty = roundQty(one.qty + said - (isAlone ? one.qty : (was ?? 0)));
-  const hasFigure = was !== null && sums.includes(was) && qty >= 0;
+  const less = roundQty(one.qty + said - (was ?? 0));
+  const hasFigure = was !== null && sums.includes(was) && less >= 0;
+  // Without the old figure, or with a wrong one, the new one may be that of several days.
+  const isOfDay = one.day === day;
+  const mayBe = isOfDay ? ofRoomThatDay : ofRoom;
+  const isOnly = mayBe.length === 1 && (was === null || isOfDay);
+  const isAlone = !hasFigure && said > 0 && isOnly && !namesNothing(line);
+  const qty = isAlone ? said : less;
   const isKnown = (hasFigure || isAlone) && !isInPacks(db, line);
   return {qty: isKnown ? qty : one.qty, hasFigure};
 }

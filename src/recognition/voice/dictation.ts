@@ -47,7 +47,7 @@ import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {atPricesNow, included, isByNorm, isConfirmDraft, recognisedDraft} from './draft';
 import {withUsual, withWorks} from './followed-writeoffs';
-import {withoutPutRight} from './put-right';
+import {bookedIn, withoutPutRight} from './put-right';
 import {coveredBySheets, inStockOn, pricedWorks} from './what-is-meant';
 
 /** A recognised day's work, as its screen finds it. */
@@ -179,8 +179,11 @@ function isBookedRight(db: Database, telling: Telling, line: ToldLine): boolean 
   return hasAny(db, outputs, and(isOneOf(outputs.id, ids), inArray(outputs.llm_raw, earlier)));
 }
 
+const qtyIn = (db: Database, records: readonly string[], line: ToldLine): Quantity =>
+  totalQty(bookedIn(db, records).filter(({card}) => everywhere(db, cardOf(line)).includes(card)));
+
 /**
- * The record that he went to has kept the object, the room or the day that he says was wrong; or he spoke of the metres
+ * The record that he went to has kept the figure, the object, the room or the day that he says was wrong; or he spoke of the metres
  * of a room, and another work there still has the old ones.
  */
 function isLeft(db: Database, telling: Telling, line: ToldLine): boolean {
@@ -190,6 +193,10 @@ function isLeft(db: Database, telling: Telling, line: ToldLine): boolean {
   const [site, ...others] = sitesCalled(telling.result.site, listObjects(db, OBJECT_STATUSES));
   const isElsewhere = (id: string) => others.length === 0 && site !== undefined && site.id !== id;
   const isOfRoom = !cardOf(line) && !namesNothing(line);
+  // Saved as it opened, it hasn't the figure that he has said.
+  const before = qtyIn(db, [record], line);
+  const isAsBefore = before > 0 && qtyIn(db, now, line) === before;
+  if (isAsBefore && correctedQty(line) > 0 && !line.spoken) return true;
   return toldSoFar(db, telling, line).some(one => {
     const isWrong =
       isElsewhere(one.object_id) || (room && isSameRoom(one.room, room)) || one.day === day;

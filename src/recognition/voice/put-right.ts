@@ -8,7 +8,10 @@ import type {VoiceConfirmDraft, VoiceLine} from './draft';
 import {withWorks} from './followed-writeoffs';
 
 /** The works and the material of the records, by their line in the price list or their card. */
-const bookedIn = (db: Database, records: readonly string[]): {card: string; qty: Quantity}[] =>
+export const bookedIn = (
+  db: Database,
+  records: readonly string[],
+): {card: string; qty: Quantity}[] =>
   db.all(sql`
     SELECT object_work_id AS card, qty FROM output_items WHERE ${isOneOf(sql`output_id`, records)}
     UNION ALL
