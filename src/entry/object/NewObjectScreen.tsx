@@ -16,9 +16,17 @@ import {ObjectForm} from './ObjectForm';
 import {namesakeDialog} from './object-menu';
 
 /** With `back`, the form that sent the user here takes the new object. */
-export function NewObjectScreen({back, name = ''}: {back?: string; name?: string}) {
+export function NewObjectScreen({
+  back,
+  name = '',
+  customer: customer_name = '',
+}: {
+  back?: string;
+  name?: string;
+  customer?: string;
+}) {
   const db = useWorkspaceDb();
-  const form = useNewForm(() => ({...objectEntry(), name}));
+  const form = useNewForm(() => ({...objectEntry(), name, customer_name}));
   const {appAlert} = useWorkspaceActions();
   const open = (id: string, opensPrices = false) => {
     const route = opensPrices ? '/object/[id]/price' : '/object/[id]';

@@ -12,7 +12,7 @@ import {openDictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {changedLine} from '#/ui/kit/line-key';
 import {staleWriteoffs, withWorks} from './followed-writeoffs';
-import {moveDictation, nameTold, siteOfMoney} from './other-object';
+import {customerTold, moveDictation, nameTold, siteOfMoney} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = [], buys: readonly object[] = []) {
@@ -58,6 +58,18 @@ test.each([
   ['у Оли (Ольги)', ''],
 ])('a new object that was told as «%s» is called «%s»', (said, name) => {
   expect(nameTold(said)).toBe(name);
+});
+
+test.each([
+  ['у Наили на 10 лет Октября 8', 'Наиля'],
+  ['Мира 8, у Галины Петровны', 'Галина Петровна'],
+  ['на Кирова 5 у Оли (Ольги)', 'Ольга'],
+  ['у Андрея', 'Андрей'],
+  ['у Палыча', 'Палыч'],
+  ['на Лесной', ''],
+  ['у заказчика на даче', ''],
+])('who told of «%s» works for «%s»', (said, name) => {
+  expect(customerTold(said)).toBe(name);
 });
 
 test('a dictated day goes to another object at its prices, and back again as it was', () => {

@@ -135,6 +135,31 @@ export function nameTold(said: Said): string {
   return /^(?:на|во?|у|к|для|за)\s/i.test(address) ? '' : address;
 }
 
+/** «У Наили», «у Андрея Петровича»: the endings of names behind «у», and those that they have alone. */
+const ALONE = [
+  [/([гкхжчшщ])и$/, '$1а'],
+  [/ы$|ой$/, 'а'],
+  [/и$/, 'я'],
+  [/([еи])я$/, '$1й'],
+  [/я$/, 'ь'],
+  [/а$/, ''],
+] as const;
+
+/** Whose a new object may be: «у Оли (Ольги)» is Ольга's. */
+export function customerTold(said: Said): string {
+  const [, short = '', full = short] =
+    /(?<!\p{L})[Уу] (\p{Lu}\p{L}+(?: \p{Lu}\p{L}+)*)(?: \((\p{Lu}[\p{L} ]+)\))?/u.exec(
+      said ?? '',
+    ) ?? [];
+  return full
+    .split(' ')
+    .map(word => {
+      const [ending, alone] = ALONE.find(([ending]) => ending.test(word)) ?? [/$/, ''];
+      return word.replace(ending, alone);
+    })
+    .join(' ');
+}
+
 /** Flat 5 is neither house 5 nor flat 25. */
 const numbersOf = (place: string): string[] => withFlat(place).match(/(кв\. )?\d+/g) ?? [];
 

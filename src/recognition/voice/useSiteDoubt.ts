@@ -12,7 +12,7 @@ import {useNewObject} from '#/widgets/forms/created-object';
 import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, nameTold, sitesCalledSo} from './other-object';
+import {allSites, customerTold, nameTold, sitesCalledSo} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -84,7 +84,7 @@ export function useSiteDoubt(
     const newObject = {
       title: 'Новый объект',
       icon: 'plus',
-      onPress: () => makeObject(undefined, nameTold(unknownSite)),
+      onPress: () => makeObject(undefined, nameTold(unknownSite), customerTold(unknownSite)),
     } as const;
     return {text: said, buttons: isUnknown ? [...buttons, newObject] : buttons};
   }

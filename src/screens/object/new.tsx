@@ -2,5 +2,6 @@ import {useLocalSearchParams} from 'expo-router';
 import {NewObjectScreen} from '#/entry/object/NewObjectScreen';
 
 export default function NewObjectRoute() {
-  return <NewObjectScreen {...useLocalSearchParams<{back?: string; name?: string}>()} />;
+  const params = useLocalSearchParams<{back?: string; name?: string; customer?: string}>();
+  return <NewObjectScreen {...params} />;
 }

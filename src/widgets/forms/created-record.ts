@@ -10,10 +10,10 @@ export function createdRecord<Asked>(pathname: '/object/new' | '/material/new') 
     return id;
   };
 
-  /** Sends the user there, with the `name` that he has told; `onMade` gets the record once the form is in view again. */
+  /** Sends the user there, with the names that he has told; `onMade` gets the record once the form is in view again. */
   function useNew(
     onMade: (id: string, asked: Asked) => void,
-  ): (asked: Asked, name?: string) => void {
+  ): (asked: Asked, name?: string, customer?: string) => void {
     const asks = useRef<{asked: Asked} | null>(null);
     useFocusEffect(
       useCallback(() => {
@@ -24,9 +24,9 @@ export function createdRecord<Asked>(pathname: '/object/new' | '/material/new') 
         if (made && request) onMade(made, request.asked);
       }, [onMade]),
     );
-    return useCallback((asked, name) => {
+    return useCallback((asked, name, customer) => {
       asks.current = {asked};
-      router.push({pathname, params: {back: '1', name}});
+      router.push({pathname, params: {back: '1', name, customer}});
     }, []);
   }
 
