@@ -16,8 +16,9 @@ import {pricesOfRooms} from './room-prices';
 import {linesInRooms} from './stored-lines';
 
 /**
- * A day of the bill that charges the work of this record, or one of its works: its own, or one of a later bill where that of its day has
- * left it out. Null while none does, and where the price of its room stands for it whatever it becomes.
+ * A day of the bill that charges the work of this record, or this one of its works: its own, or one of a later bill
+ * where that of its day has left it out. Null while none does, and where the price of its room stands for it whatever it
+ * becomes.
  */
 export function billedOn(db: Database, outputId: string, workTypeId?: string): string | null {
   const record = getOutputForEdit(db, outputId);

@@ -677,6 +677,17 @@ test.each([' под ключ', ''])(
   },
 );
 
+test('beside the price of a room without a place no other room is named, once its own work is out', () => {
+  const {db, site, priced, work} = openPricedBedroom();
+  work(priced('Кухня под ключ', 130_000_00), 1, SECOND.from);
+  const tiling = priced('Плитка', 1_500_00, 'м²');
+  for (const note of ['Кухня', 'Балкон']) work(tiling, 10, SECOND.from, {note});
+  const lines = startLines(db, site, SECOND).map(withUid);
+  const {works} = besidePrices(lines)[0]!;
+  expect(works).toMatchObject([{zone: 'Кухня'}]);
+  expect(besidePrices(works.reduce(leaveOut, lines))).toEqual([]);
+});
+
 test('of a room’s price that is typed lower the next bill offers the rest, unless it is a bargain', () => {
   const {db, deps, site, priced, work, send, others} = openPricedBedroom();
   const ofRoom = () =>

@@ -86,7 +86,8 @@ export function besidePrices<Line extends ReportLine>(
   others: readonly OtherBill[] = [],
 ): {text: string; works: Line[]}[] {
   const works = worksOf(bill, true);
-  const rooms = roomsOf(works, []);
+  const all = [...bill, ...others.flatMap(({lines}) => lines)];
+  const rooms = roomsOf(all, []);
   const roomOf = ({zone}: ReportLine) => rooms.find(room => room === zone);
   const isPrice = (line: ReportLine) =>
     isBilledPrice(line) ||
@@ -106,7 +107,7 @@ export function besidePrices<Line extends ReportLine>(
     const beside = ordinary.filter(line => !room || (roomOf(line) ?? room) === room);
     return noteOn(`Рядом с «${price.name}» выставлены другие работы`, beside);
   });
-  const unfinished = putOff([...bill, ...others.flatMap(({lines}) => lines)]).flatMap(price => {
+  const unfinished = putOff(all).flatMap(price => {
     const ofRoom = ordinary.filter(work => roomKey(work.zone) === roomKey(price.zone));
     return noteOn(`Цена «${price.name}» не выставлена, а работы этой комнаты выставлены`, ofRoom);
   });
