@@ -60,6 +60,10 @@ function roomsCalledSo(name: string): RegExp | undefined {
 const isOfAll = ({name, zone}: LineInRoom): boolean =>
   roomsCalledSo(name)?.test(zone!) || roomNamed(name, [zone!]) !== undefined;
 
+/** «Санузел под ключ» was recorded without a place, and may be for «Ванная» besides «Санузел»: only the user knows. */
+export const mayBeFor = ({name, priced_room}: LineInRoom, room: string): boolean =>
+  priced_room !== undefined && Boolean(roomsCalledSo(name)?.test(room));
+
 type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
 
 /** Those that stand for this work, or for all in this room. */

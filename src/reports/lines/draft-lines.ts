@@ -23,6 +23,7 @@ import {
   linesToStore,
   listedRoom,
   markAdjusted,
+  mayBeFor,
   pairLines,
   placeKey,
   reportTotals,
@@ -160,8 +161,10 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
         some.flatMap(own => own.lines),
       );
       // In a bill without rooms, a price for one may stand for any work.
-      const ownLinesFor = (line: ReportLine) =>
-        line.zone ? agreedSumsFor(lines, line) : lines.filter(isAgreedSum);
+      const ownLinesFor = ({zone, ...line}: ReportLine) =>
+        zone
+          ? [...agreedSumsFor(lines, {...line, zone}), ...lines.filter(own => mayBeFor(own, zone))]
+          : lines.filter(isAgreedSum);
       const left = read(one)
         .filter(line => chargesOfRoom(since!, line).length === 0)
         .map(line => {

@@ -581,11 +581,11 @@ test.each([
 
 test.each([
   ['Дверь под ключ', 'Спальня'],
-  ['Ванная под ключ', null],
+  ['Кухня под ключ', null],
 ])('work that was taken out beside «%s» in another room is offered later', (name, note) => {
   const {db, site, priced, work, send} = openPricedBedroom();
   work(priced(name, 15_000_00), 1, SECOND.from, {note});
-  work(priced('Демонтаж', 800_00, 'ч'), 5, THIRD.from, {note: 'Ванная'});
+  work(priced('Демонтаж', 800_00, 'ч'), 5, THIRD.from, {note: 'Кухня'});
   work(priced('Плитка', 1_500_00, 'м²'), 20, SECOND.from, {note: 'Санузел'});
   const withoutTiling = startLines(db, site, SECOND).map(line =>
     line.name === 'Плитка' ? markAdjusted({...line, qty_billed: 0}) : line,
@@ -676,6 +676,24 @@ test.each([' под ключ', ''])(
     expect(workAtOldPrice(db, [kitchen!], change)).toBeNull();
   },
 );
+
+test('what waits in a room that may be called otherwise is offered with the price that may be for it', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  work(priced('Санузел под ключ', 165_000_00), 1, SECOND.from);
+  const tiling = priced('Плитка', 1_500_00, 'м²');
+  for (const note of ['Санузел', 'Ванная', 'Кухня']) work(tiling, 10, SECOND.from, {note});
+  const alone = startLines(db, site, SECOND).map(line =>
+    line.name === 'Плитка' ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  send(SECOND, alone);
+  const offered = leftOutBefore(db, site, THIRD).flatMap(({line, ownLines}) =>
+    line.name === 'Плитка' ? [[line.zone, ownLines.map(own => own.name)]] : [],
+  );
+  expect(offered).toEqual([
+    ['Ванная', ['Санузел под ключ']],
+    ['Кухня', []],
+  ]);
+});
 
 test('beside the price of a room without a place no other room is named, once its own work is out', () => {
   const {db, site, priced, work} = openPricedBedroom();
