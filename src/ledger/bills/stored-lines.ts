@@ -1,11 +1,10 @@
-import {and, asc, eq, isNull, sql} from 'drizzle-orm';
+import {and, asc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {materials, workTypes} from '#/db/schema/ledger';
+import {materials, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Period, ReportLine} from '#/domain';
-import {customerZone, isBilledPrice, otherRoomNamed} from '#/domain';
-import {roomsOn} from '#/ledger/output/same-room';
+import {customerZone, isBilledPrice, otherRoomNamed, roomsOf} from '#/domain';
 import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
 import {zonesByIds} from './line-rooms';
@@ -76,7 +75,17 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
 function withPricedRooms(db: Database, objectId: string, lines: ReportLine[]): ReportLine[] {
   const prices = new Set(lines.filter(line => line.kind === 'work' && isBilledPrice(line)));
   if (prices.size === 0) return lines;
-  const rooms = [...roomsOn(db, objectId).values()];
+  // Each bill asks for them, and the records of ten years name few.
+  const {object_id, note, deleted_at} = outputs;
+  const notes = db
+    .selectDistinct({note})
+    .from(outputs)
+    .where(and(eq(object_id, objectId), isNotNull(note), isNull(deleted_at)))
+    .all();
+  const rooms = roomsOf(
+    [],
+    notes.flatMap(({note}) => customerZone(note) ?? []),
+  );
   return lines.map(line =>
     prices.has(line) ? {...line, priced_room: otherRoomNamed(line, rooms)} : line,
   );
