@@ -115,7 +115,7 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
     names.length > 0
       ? `${toCrews} Остальное спишите, если оно израсходовано.`
       : isUsedByOther(db, objectId, lying)
-        ? 'Возможно, его уже списало другое ваше устройство: сначала откройте приложение там и подождите обмена.'
+        ? 'Возможно, его уже списало другое ваше устройство: сначала откройте приложение там и подождите обмена. Что останется лежать, спишите, если оно израсходовано.'
         : 'Если он израсходован и ещё не списан, спишите его.';
   const params = {lying: objectId, date: dayOfUse(db, objectId, period, bought)};
   return {

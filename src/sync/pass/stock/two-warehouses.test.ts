@@ -152,7 +152,9 @@ test('what was moved here for work of the other device isn’t to be written off
   expect(named()).toEqual([]);
   const move = {material_id: glue, to_object_id: site, qty: 5, move_date: DAY};
   createMove(phone.db, move, later(phone));
-  expect(named()).toEqual([expect.stringContaining('его уже списало другое ваше устройство')]);
+  expect(named()).toEqual([
+    expect.stringMatching(/его уже списало другое ваше устройство: .* спишите/),
+  ]);
   await meet();
   expect(named()).toEqual([]);
 });
