@@ -17,16 +17,17 @@ import type {Device} from '../../tests/sync/three-devices';
 
 const DAY = '2026-03-10';
 
-it.each<[string, {qty?: number; note?: string | null; by?: boolean}, boolean]>([
+it.each<[string, {qty?: number; room?: string; note?: string | null; by?: boolean}, boolean]>([
   ['by the other device', {}, true],
   ['by this one', {by: false}, false],
   ['in another quantity', {qty: 5}, false],
   ['in another room', {note: 'Кухня'}, false],
   ['in what he calls otherwise', {note: 'Санузел'}, true],
+  ['in the next one like it', {room: 'Санузел 1', note: 'Второй санузел'}, false],
   ['as one piece in no room', {qty: 1, note: null}, false],
 ])(
   'names one work of several that was entered %s',
-  (_, {qty = 4, note = 'Ванная', by = true}, isNamed) => {
+  (_, {qty = 4, room: first = 'Ванная', note = first, by = true}, isNamed) => {
     const {db, deps, object, priced} = openWorkBooks();
     db.update(teamState).set({other_device: 1}).run();
     const object_id = object();
@@ -36,7 +37,7 @@ it.each<[string, {qty?: number; note?: string | null; by?: boolean}, boolean]>([
       const record = {object_id, work_date: DAY, note: room, items, writeoffs: []};
       return createOutput(db, record, deps);
     };
-    const record_id = work('Ванная', [point, qty === 1 ? 1 : 4], [pipe, 22]);
+    const record_id = work(first, [point, qty === 1 ? 1 : 4], [pipe, 22]);
     const made_here = by ? 0 : 1;
     db.insert(teamVersions).values({entity: 'outputs', record_id, revision: 1, made_here}).run();
     const id = work(note, [point, qty]);

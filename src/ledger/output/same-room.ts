@@ -43,6 +43,8 @@ const CALLED_ALSO = [/санузел|с\/у|туалет|ванн/i, /корид
 export function mayBeOneRoom(one: Note, other: Note): boolean {
   if (!isOtherRoom(one, other)) return true;
   const [room, called] = [one, other].map(note => customerZone(note) ?? '') as [string, string];
+  const [number, otherNumber] = [room, called].map(name => roomKey(name)?.match(/\d+/g)?.join());
+  if (number && otherNumber && number !== otherNumber) return false;
   const isIn = (short: string, long: string) =>
     searchedWords(long).some(word => word.startsWith(short.toLowerCase()));
   return (
