@@ -229,6 +229,22 @@ test.each<[string, string, Partial<ToldSum>, boolean]>([
   expect(known([]).entered).toBeUndefined();
 });
 
+test('who names a payer that nobody knows corrects no payment of the chosen customer', () => {
+  const {db, deps, object} = openBooks();
+  const [here, hers] = ['Мира 3', 'Труда 10'].map(name => object(name));
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-09'} as const;
+  createCashOp(db, {...payment, amount: 3000_00, object_id: here}, deps);
+  const right = {sum: 2000_00, was_sum: 1500_00, day: '2026-03-09', payer: 'Вера'};
+  const paid = [{...right, words: 'вчера с Веры не полторы, а две взял'}];
+  const corrects = () => {
+    const at = {day: DAY, objectId: here!};
+    return toldMoney(db, answered({paid}), 'paid', at, {})[0]!.corrects?.id;
+  };
+  expect(corrects()).toBeUndefined();
+  const id = createCashOp(db, {...payment, amount: 1500_00, object_id: hers}, deps);
+  expect(corrects()).toBe(id);
+});
+
 test('a payment is corrected until it stands there as it was right', () => {
   const {db, deps, object} = openBooks();
   const house = object();

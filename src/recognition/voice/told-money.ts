@@ -340,6 +340,14 @@ export function toldMoney(
           )
           .sort((a, b) => (a.date < b.date ? 1 : -1))[0]
       : undefined;
+  /** The old sum, if it is that of one payment only on the very day; else what this customer has paid by then. */
+  const misremembered = (one: ToldSum, wrong: Money) => {
+    if (told !== 'paid' || one.is_expense) return undefined;
+    const ofDay = paymentsOf(db, {...one, sum: wrong, day: toldDay(one, day), days: 0});
+    if (one.day && ofDay.length === 1) return ofDay[0];
+    const isStranger = one.payer && sitesLike(one.payer, sites).length === 0;
+    return isStranger ? undefined : lastPaid(one, true);
+  };
   // Two visits of a day may cost the same.
   const isForNewWork = ({sum, is_expense}: ToldSum, {created_at}: Entered) =>
     told === 'paid' &&
@@ -387,10 +395,10 @@ export function toldMoney(
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
     const like = sum === null || entered || isAgain ? undefined : before?.found;
     const last = entered || like ? undefined : lastPaid({...rest, sum});
-    // Few remember to the ruble what it was.
     const corrects =
       !entered && was_sum !== null
-        ? (find({...rest, sum: was_sum}, crew, true)?.found ?? lastPaid({...rest, sum}, true))
+        ? (find({...rest, sum: was_sum}, crew, true)?.found ??
+          misremembered({...rest, sum}, was_sum))
         : undefined;
     const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);
     const waiting = isNew
