@@ -9,7 +9,7 @@ import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {recordWarning} from '#/entry/record/record-warning';
-import {listObjects} from '#/ledger/objects/objects';
+import {getObject, listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
@@ -19,6 +19,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useLatest} from '#/ui/hooks/useLatest';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Locked} from '#/ui/kit/Locked';
@@ -85,8 +86,6 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     },
     [db, mode, opened, change],
   );
-  const makeObject = useNewObject(choose);
-
   const makeMaterial = useNewMaterial(
     useCallback(
       (id: string, line: number | null) =>
@@ -97,7 +96,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
 
   const askToMove = (id: string) => {
     if (!edited || !attempt(() => requireVolumes(works.refused))) return;
-    const name = objects.find(object => object.id === id)?.name ?? 'другой объект';
+    const name = getObject(db, id)?.name ?? 'другой объект';
     const plan = planOutputMove(db, works.items, id, edited.output);
     const warning = record && recordWarning(db, record);
     appAlert('Перенести выработку?', moveQuestion(name, plan, warning), [
@@ -105,6 +104,9 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       {text: 'Перенести', onPress: () => change(old => movedOutput(old, {id, name}, plan))},
     ]);
   };
+
+  const take = useLatest(edited ? askToMove : choose);
+  const makeObject = useNewObject(useCallback(id => take.current(id), [take]));
 
   const typedJob = jobId ?? entry.jobId;
   const dropDraft = () => {
@@ -157,7 +159,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           objects={movable.objects}
           isFixed={movable.isFixed}
           note={isLocked ? null : movable.note}
-          onObject={edited ? askToMove : choose}
+          onObject={id => take.current(id)}
           onNewObject={makeObject}
           onChange={changed => changeEntry(old => ({...old, ...changed}))}
         />

@@ -57,7 +57,7 @@ export function OutputHead(props: OutputHeadProps) {
           empty="сначала создайте его"
           crewObjects={crewObjects}
           onChange={choose}
-          onNewObject={isEdit ? undefined : onNewObject}
+          onNewObject={isFixed ? undefined : onNewObject}
         />
       )}
       {note && <Muted>{note}</Muted>}

@@ -28,6 +28,7 @@ import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {NewWorkNotes} from '#/widgets/forms/NewWorkNotes';
 import {ZoneField} from '#/widgets/forms/ZoneField';
+import {useNewObject} from '#/widgets/forms/created-object';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {bringByCustomer, isToldAgain, previewWriteoffs, usedMaterial, workedLines} from './booking';
@@ -40,7 +41,7 @@ import {hasUnbooked, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
-import {moveDictation} from './other-object';
+import {customerTold, moveDictation, nameTold} from './other-object';
 import type {VoiceEntry} from './parts';
 import {placeAndDay, toldBesides} from './parts';
 import {meantAgain, toldFirst} from './told-earlier';
@@ -129,7 +130,10 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     },
     [db, dictation, draft, onMoved],
   );
-  const siteDoubt = useSiteDoubt(dictation, draft, move);
+  const askForObject = useNewObject(move);
+  const {unknownSite: site} = dictation;
+  const makeObject = () => askForObject(undefined, nameTold(site), customerTold(site));
+  const siteDoubt = useSiteDoubt(dictation, draft, move, makeObject);
   const isPerhapsBrought = (line: VoiceWriteoffLine) =>
     issues.some(issue => issue.isPerhapsBrought && issue.material_id === line.material_id);
   const day = date.iso ?? dictation.start.date;
@@ -143,11 +147,13 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   return (
     <Screen>
       <Card>
-        {objects.some(({id}) => id !== object.id) ? (
-          <PlaceChoice label="Объект" objects={objects} value={object.id} onChange={move} />
-        ) : (
-          <Title>{object.name}</Title>
-        )}
+        <PlaceChoice
+          label="Объект"
+          objects={objects}
+          value={object.id}
+          onChange={move}
+          onNewObject={makeObject}
+        />
         <Muted>{`«${result.transcript}»`}</Muted>
         {besides.length > 0 && <Body>{`Дальше: ${besides.map(partInWords).join('; ')}`}</Body>}
         <Warning text={siteDoubt?.text} />

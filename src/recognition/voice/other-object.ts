@@ -129,9 +129,9 @@ function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
 /** What a new object may be called: «на Кирова 5 у Сергея» names it, and «на Лесной» doesn't. */
 export function nameTold(said: Said): string {
   const place = asSaid(said ?? '')
-    .replace(/^у \p{Lu}[\p{L} ]*? (?=(?:на|во?) \p{Lu})/u, '')
+    .replace(/^у \p{Lu}[\p{L} ]*? (?=(?:на|во?) [\p{Lu}\d])/u, '')
     .replace(/,? у \p{Lu}.*/u, '');
-  const address = place.replace(/^(?:[Нн]а|[Вв]о?) (?=\p{Lu}.*\d)/u, '');
+  const address = place.replace(/^(?:[Нн]а|[Вв]о?) (?=(?:\d+ (?:лет )?)?\p{Lu}.*\d)/u, '');
   return /^(?:на|во?|у|к|для|за)\s/i.test(address) ? '' : address;
 }
 

@@ -8,11 +8,10 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useNewObject} from '#/widgets/forms/created-object';
 import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, customerTold, nameTold, sitesCalledSo} from './other-object';
+import {allSites, sitesCalledSo} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -27,11 +26,11 @@ export function useSiteDoubt(
   dictation: Dictation,
   draft: VoiceConfirmDraft,
   move: (objectId: string) => void,
+  makeObject: () => void,
 ): SiteDoubt | null {
   const {object, unknownSite, result} = dictation;
   const {site} = result;
   const db = useWorkspaceDb();
-  const makeObject = useNewObject(move);
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
   // Where corrected work belongs, its card says.
   const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);
@@ -84,7 +83,7 @@ export function useSiteDoubt(
     const newObject = {
       title: 'Новый объект',
       icon: 'plus',
-      onPress: () => makeObject(undefined, nameTold(unknownSite), customerTold(unknownSite)),
+      onPress: makeObject,
     } as const;
     return {text: said, buttons: isUnknown ? [...buttons, newObject] : buttons};
   }
