@@ -130,13 +130,16 @@ export function roomNamed(name: string, rooms: readonly string[]): string | unde
   return others.length === 0 ? whole : undefined;
 }
 
-/** «Туалет под ключ» was recorded without a room, or together with the price of «Ванная». */
-export function otherRoomNamed(
-  {name, zone}: {name: string; zone?: string | undefined},
-  rooms: readonly string[],
-): string | undefined {
-  const isOfPlace = zone && roomNamed(name, [zone.replace(/\d+/g, '')]);
-  return isOfPlace ? undefined : roomNamed(name, rooms);
+/** Finds the room of «Туалет под ключ» that was recorded without one, or together with the price of «Ванная». */
+export function otherRoomNamed(rooms: readonly string[]) {
+  // «Электроточка под ключ» may be in each of them.
+  const named = new Map<string, string | undefined>();
+  return ({name, zone}: {name: string; zone?: string | undefined}): string | undefined => {
+    if (!named.has(name)) named.set(name, roomNamed(name, rooms));
+    const room = named.get(name);
+    const isOfPlace = room && zone && roomNamed(name, [zone.replace(/\d+/g, '')]);
+    return isOfPlace ? undefined : room;
+  };
 }
 
 /** An own line as the price for this room, if it can be one. */

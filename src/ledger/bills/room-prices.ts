@@ -16,6 +16,7 @@ import {
   isRoomPrice,
   isWithin,
   listedRoom,
+  otherRoomNamed,
   roomNamed,
   roomsOf,
   WHOLE,
@@ -125,7 +126,7 @@ function recordedPrices(
     .crossJoin(workTypes)
     .where(
       and(
-        ...[eq(object, part(0)), between(work_date, part(1), part(2)), isNotNull(note)],
+        ...[eq(object, part(0)), between(work_date, part(1), part(2))],
         ...[eq(outputItems.output_id, outputs.id), eq(objectWorks.id, outputItems.object_work_id)],
         ...[eq(workTypes.id, objectWorks.work_type_id), isCalledSo, gt(outputItems.amount, 0)],
         ...[isOwnObject(object), isNull(deleted_at), isNull(outputItems.deleted_at)],
@@ -136,7 +137,17 @@ function recordedPrices(
       const lines = factLines([{name, unit: '', qty: 1, price: 1, zone: customerZone(note)}]);
       return lines.map(line => ({...line, object}));
     });
-  return groupBy(prices.filter(isRoomPrice), ({object}) => object);
+  const rooms = roomsEver(db, [...new Set(prices.map(({object}) => object))]);
+  const otherRoomOf = new Map(
+    Array.from(rooms, ([object, ever]) => {
+      const named = ever.map(({room}) => room);
+      return [object, otherRoomNamed(roomsOf([], named))];
+    }),
+  );
+  const inRooms = prices.map(price => {
+    return {...price, priced_room: otherRoomOf.get(price.object)?.(price)};
+  });
+  return groupBy(inRooms.filter(isRoomPrice), ({object}) => object);
 }
 
 interface DayOfObject {

@@ -86,9 +86,8 @@ function withPricedRooms(db: Database, objectId: string, lines: ReportLine[]): R
     [],
     notes.flatMap(({note}) => customerZone(note) ?? []),
   );
-  return lines.map(line =>
-    prices.has(line) ? {...line, priced_room: otherRoomNamed(line, rooms)} : line,
-  );
+  const roomOf = otherRoomNamed(rooms);
+  return lines.map(line => (prices.has(line) ? {...line, priced_room: roomOf(line)} : line));
 }
 
 /** The same, each in the room in which its work stands today. */

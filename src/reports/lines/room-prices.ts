@@ -99,9 +99,10 @@ export function besidePrices<Line extends ReportLine>(
     const text = `${lead} на ${sum}. Если они входят в эту цену, уберите их.`;
     return beside.length > 0 ? [{text, works: beside}] : [];
   };
+  const otherRoomOf = otherRoomNamed(rooms);
   const prices = bill.filter(line => line.qty_billed > 0 && isPrice(line));
   const notes = prices.flatMap(price => {
-    const other = otherRoomNamed(price, rooms);
+    const other = otherRoomOf(price);
     if (isRoomPrice(price) && !other) return [];
     const room = other ?? roomOf(price);
     const beside = ordinary.filter(line => !room || (roomOf(line) ?? room) === room);
