@@ -116,6 +116,12 @@ test('what was ticked off alone has no purchase until one of the same thing is e
   expect(unentered()).toEqual(['Кабель']);
   buy(material({name: 'Кабель Rexant SL'}), 1, 540_00);
   expect(unentered()).toEqual([]);
+  setBuyDone(db, add({name: 'Клей для плитки'}), true, deps);
+  deps.at('2026-03-10T11:00:00.000Z');
+  buy(material({name: 'Затирка для плитки'}), 1, 540_00);
+  expect(unentered()).toEqual(['Клей для плитки']);
+  buy(material({name: 'Плиточный клей Ceresit CM 11'}), 1, 540_00);
+  expect(unentered()).toEqual([]);
 });
 
 describe('a purchase', () => {

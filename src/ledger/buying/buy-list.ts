@@ -210,8 +210,9 @@ export function unenteredBuy(db: Database): BuyRow[] {
   const bought = first ? boughtCards(db, gt(purchases.created_at, first)) : [];
   return ticked.filter(item => {
     const since = bought.filter(({at}) => at > item.created_at);
-    // A shop calls it by its maker, or by what else it can do.
-    const isLike = since.some(card => nameSimilarity(item.name, card.name) > 0);
+    // A shop calls it by its maker, or by what else it can do, but names the thing, too.
+    const [thing = ''] = item.name.trim().split(' ');
+    const isLike = since.some(card => nameSimilarity(thing, card.name) > 0);
     return !isLike && !isWished(item, since);
   });
 }
