@@ -142,7 +142,8 @@ export function roomKey(zone: string | null | undefined): string | null {
   const spelt = key.replace(BATHROOM, 'санузел').replace(ANY_ORDINAL, '$1');
   const all = spelt.split(' ').map(word => asHeard(numberInWords(word)));
   const named = all.filter(word => word !== 'комната');
-  const words = named.some(word => /\p{L}/u.test(word)) ? named : all;
+  // «Комната 2 этаж» is but one of those on «2 этаж».
+  const words = named.some(word => /\p{L}/u.test(word) && word !== 'этаж') ? named : all;
   // Of several numbers the place tells which is whose.
   const isInAnyOrder = words.filter(word => /\d/.test(word)).length < 2;
   return (isInAnyOrder ? words.sort() : words).join(' ');
