@@ -4,11 +4,13 @@ import type {Database} from '#/db/database';
 import {setSetting} from '#/db/settings';
 import {extraLine} from '#/domain';
 import {createCashOp} from '#/ledger/money/cash';
+import {setObjectStatus} from '#/ledger/objects/objects';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {saveSentReport} from '#/reports/sending/sent-reports';
 import {
   countedAlready,
+  isJobOver,
   listExtraChoices,
   paidBeyondBills,
   rememberExtra,
@@ -108,6 +110,29 @@ it.each([
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-01'} as const;
   createCashOp(db, {...payment, amount, object_id}, deps);
   expect(roundedUp(paidBeyondBills(db, object_id), bill)).toBe(up);
+});
+
+it.each<[string, {paid?: string[]; works?: string[]; isDone?: boolean}, boolean]>([
+  ['a visit paid on its day', {}, true],
+  [
+    'two such visits',
+    {works: ['2026-03-10', '2026-03-17'], paid: ['2026-03-10', '2026-03-17']},
+    true,
+  ],
+  ['work that goes on after a payment', {works: ['2026-03-10', '2026-03-11']}, false],
+  ['a payment before the work', {paid: ['2026-03-02']}, false],
+  ['a payment without work', {works: []}, false],
+  ['a finished object', {works: ['2026-03-10', '2026-03-11'], isDone: true}, true],
+])('takes what is paid beyond the work for no advance: %s', (_, story, isOver) => {
+  const {works = ['2026-03-10'], paid = ['2026-03-10'], isDone = false} = story;
+  const {db, deps, site, priced, work} = openReportBooks();
+  const tap = priced('Смеситель', 1_200_00);
+  for (const day of works) work(tap, 1, day);
+  const payment = {kind: 'in', category: 'customer_payment', amount: 3_500_00} as const;
+  for (const op_date of paid) createCashOp(db, {...payment, op_date, object_id: site}, deps);
+  if (isDone) setObjectStatus(db, site, 'done', deps);
+  expect(isJobOver(db, site, MARCH)).toBe(isOver);
+  expect(roundedUp(3_500_00, 1_200_00, isOver)).toBe(isOver ? 2_300_00 : 0);
 });
 
 it('names what was spent on the object in the days of a report that charges none of it', () => {

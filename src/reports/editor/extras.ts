@@ -3,7 +3,7 @@ import {ReportExtrasSchema} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
-import {cashOps} from '#/db/schema/ledger';
+import {cashOps, outputs} from '#/db/schema/ledger';
 import {contentPacks, reports} from '#/db/schema/records';
 import {getSetting, setJsonSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
@@ -20,9 +20,10 @@ import {
   sumKopecks,
 } from '#/domain';
 import {amountToStore} from '#/ledger/limits';
-import {receivedByObject} from '#/ledger/money/cash';
+import {listCashOps, receivedByObject} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {getObject} from '#/ledger/objects/objects';
 
 /** A charge beyond the books, such as delivery, as the user last billed it. */
 interface RememberedExtra {
@@ -175,7 +176,7 @@ export function unbilledExpenses(
   }).filter(({amount}) => isWorthReminding(amount));
 }
 
-/** More would be an advance on work to come. */
+/** While work goes on, more is an advance. */
 const LARGEST_ROUNDING = 1 / 2;
 
 /** What the customer has paid, by the end of this day or by now, beyond the bills that he was sent. */
@@ -185,10 +186,25 @@ export function paidBeyondBills(db: Database, objectId: string, day?: string): M
   return kopecks(received - sentTotal(billedParts));
 }
 
+/** Whether the customer pays for no work to come: the object is finished, or each visit was paid on its day. */
+export function isJobOver(db: Database, objectId: string, period: Period): boolean {
+  if (getObject(db, objectId)?.status !== 'active') return true;
+  const {work_date: day, object_id, deleted_at} = outputs;
+  const visits = db
+    .selectDistinct({day})
+    .from(outputs)
+    .where(and(eq(object_id, objectId), isNull(deleted_at), between(day, period.from, period.to)))
+    .all();
+  const payments = listCashOps(db, {objectId, period}).filter(({kind}) => kind === 'in');
+  const paidOn = new Set(payments.map(({op_date}) => op_date));
+  return visits.length > 0 && visits.every(visit => paidOn.has(visit.day));
+}
+
 /** How much of that is more than this bill: on the doorstep a price is rounded up, and nobody gives change. */
-export function roundedUp(paid: Money, billed: Money): Money {
+export function roundedUp(paid: Money, billed: Money, isOver = false): Money {
   const beyond = kopecks(paid - billed);
-  return isWorthReminding(beyond) && beyond <= billed * LARGEST_ROUNDING ? beyond : 0;
+  const isPrice = isOver ? billed > 0 : beyond <= billed * LARGEST_ROUNDING;
+  return isWorthReminding(beyond) && isPrice ? beyond : 0;
 }
 
 /** What the customer has paid comes off his debt by itself; a line of it would lower the bill as well. */

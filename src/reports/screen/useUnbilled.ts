@@ -13,7 +13,7 @@ import {
   roomsOf,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
-import {paidBeyondBills, roundedUp, unbilledExpenses} from '#/reports/editor/extras';
+import {isJobOver, paidBeyondBills, roundedUp, unbilledExpenses} from '#/reports/editor/extras';
 import {addLine, leaveOut, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
@@ -98,6 +98,11 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     () => (isOpen ? paidBeyondBills(db, objectId) : 0),
     [db, objectId, isOpen],
   );
+  const [isOver] = useDbQuery(
+    () => isOpen && period !== null && isJobOver(db, objectId, period),
+    [db, objectId, isOpen, period],
+  );
+  const beyond = paidJob ? 0 : roundedUp(paid, billed, isOver);
   const rounding = lines.find(isRoundedUp);
   if (rounding) {
     // The price for everything stays what it is, whatever is recorded after it.
@@ -110,8 +115,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
         onPress: () => desk.tell({type: 'linesEdited', lines: replaceLine(lines, changed)}),
       });
     }
-  } else if (!paidJob && roundedUp(paid, billed) > 0) {
-    const beyond = roundedUp(paid, billed);
+  } else if (beyond > 0) {
     const text = `Заказчик уже заплатил на ${formatRub(beyond)} больше. Если это не аванс, а цена за всё, добавьте их и отправьте отчёт или нажмите «Принят на словах», иначе они останутся вашим долгом.`;
     charge(ROUNDING, beyond, text);
   }

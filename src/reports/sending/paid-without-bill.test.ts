@@ -9,7 +9,7 @@ import {createReport, getReportHead, periodOf, reportsOfDays} from '#/reports/re
 import {openReportDesk} from '#/reports/session/task-runner';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {quietScreen} from '../../../tests/books/report-screen';
-import {billPaidJob, paidWithoutBill} from './paid-without-bill';
+import {billPaidJob, paidJobNote, paidWithoutBill} from './paid-without-bill';
 import {acceptVerbally, sendReport} from './sent-reports';
 
 const [FIRST, TODAY] = ['2026-02-04', '2026-03-10'];
@@ -31,16 +31,20 @@ function calledAgain({price = 2_700_00, cable = 0, payments = [] as Payments, ne
   return books;
 }
 
-it.each<[string, Parameters<typeof calledAgain>[0], paid: number | undefined]>([
-  ['just that', {payments: [[FIRST, 2_700_00]]}, 2_700_00],
-  ['a round sum', {payments: [[FIRST, 3_000_00]]}, 3_000_00],
-  ['an advance', {payments: [[FIRST, 10_000_00]]}, undefined],
-  ['a part', {payments: [[FIRST, 1_000_00]]}, undefined],
-  ['each day', {payments: [[FIRST, 2_700_00]], next: '2026-02-05'}, undefined],
-  ['nothing for a free visit', {price: 0}, undefined],
-])('knows an earlier job that was paid for on the doorstep: %s', (_, story, paid) => {
+it.each<[string, Parameters<typeof calledAgain>[0], paid?: number, beyond?: number]>([
+  ['just that', {payments: [[FIRST, 2_700_00]]}, 2_700_00, 0],
+  ['a round sum', {payments: [[FIRST, 3_000_00]]}, 3_000_00, 300_00],
+  ['a price of its own, or an advance', {payments: [[FIRST, 10_000_00]]}, 10_000_00, 7_300_00],
+  ['an advance', {payments: [['2026-02-05', 10_000_00]]}],
+  ['a part', {payments: [[FIRST, 1_000_00]]}],
+  ['each day', {payments: [[FIRST, 2_700_00]], next: '2026-02-05'}],
+  ['nothing for a free visit', {price: 0}],
+])('knows an earlier job that was paid for on the doorstep: %s', (_, story, paid, beyond) => {
   const {db, site} = calledAgain(story);
-  expect(paidWithoutBill(db, site, {from: FIRST, to: TODAY})?.paid).toBe(paid);
+  const job = paidWithoutBill(db, site, {from: FIRST, to: TODAY});
+  expect([job?.paid, job?.beyond]).toEqual([paid, beyond]);
+  // Only the user knows what was paid ahead.
+  expect(job ? /Если это цена за всё/.test(paidJobNote(job)) : false).toBe((beyond ?? 0) > 0);
 });
 
 const [VISIT, CABLE] = [
@@ -52,6 +56,7 @@ it.each<[string, Payments, billed: number, owed: number, ahead: number, cable?: 
   ['for the work alone', [VISIT], 2_700_00, 0, 0],
   ['and later for its material', [VISIT, CABLE], 3_200_00, 0, 0],
   ['in round figures', [[FIRST, 3_500_00]], 3_500_00, 0, 0],
+  ['far above the list', [[FIRST, 9_000_00]], 9_000_00, 0, 0],
   ['but for most of its material', [VISIT], 7_700_00, 5_000_00, 0, 100],
   ['and ahead for the next one', [VISIT, CABLE, ['2026-03-05', 1_000_00]], 3_200_00, 0, 1_000_00],
 ])('bills a job apart that was paid on the doorstep: %s', (...story) => {

@@ -17,7 +17,7 @@ import {
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
-import {paidBeyondBills, roundedUp} from '#/reports/editor/extras';
+import {isJobOver, paidBeyondBills, roundedUp} from '#/reports/editor/extras';
 import {billedWork, linesToBill} from '#/reports/lines/never-billed';
 import {ROUNDING} from '#/reports/lines/rounding';
 import {liveReport, overlappingReport, periodOf, saveReport} from '#/reports/records/records';
@@ -31,6 +31,8 @@ interface PaidJob {
   until: string;
   paid: Money;
   paidOn: string;
+  /** By how much that is more than was recorded. */
+  beyond: Money;
   /** As a bill of what was agreed on for it. */
   lines: ReportLine[];
 }
@@ -70,12 +72,13 @@ export function paidWithoutBill(db: Database, objectId: string, period: Period):
     .sort((a, b) => Math.abs(a.paid - billed) - Math.abs(b.paid - billed));
   const {paid, paidOn} = closest!;
   const work = billedWork(lines);
-  const isAhead = isWorthReminding(paid - billed) && roundedUp(paid, billed) === 0;
+  const beyond = roundedUp(paid, billed, isJobOver(db, objectId, {from, to: until}));
+  const isAhead = isWorthReminding(paid - billed) && beyond === 0;
   if (!isWorthReminding(paid) || isWorthReminding(work - paid) || isAhead) return null;
   // He may have paid for the work alone.
   const due = wholeDue({sent: 0, work, added: kopecks(billed - work), received: paid});
   const agreed = isWorthReminding(due - paid) ? due : paid;
-  return {until, paid, paidOn, lines: [...lines, ...upTo(agreed, billed)]};
+  return {until, paid, paidOn, beyond, lines: [...lines, ...upTo(agreed, billed)]};
 }
 
 function upTo(agreed: Money, billed: Money): ReportLine[] {
@@ -83,8 +86,12 @@ function upTo(agreed: Money, billed: Money): ReportLine[] {
   return isRounding(rest) ? [] : [extraLine(rest > 0 ? ROUNDING : 'Скидка', 'усл', 1, rest)];
 }
 
-export const paidJobNote = ({until, paid}: PaidJob): string =>
-  `Работы по ${formatDate(until)} заказчик уже оплатил без отчёта: ${formatRub(paid)}. Нажмите «Провести отдельно»: если просто убрать их отсюда, эти деньги зачтутся за новую работу.`;
+export function paidJobNote({until, paid, beyond}: PaidJob): string {
+  const [day, sum] = [formatDate(until), formatRub(paid)];
+  return beyond > 0
+    ? `За работы по ${day} заказчик заплатил ${sum}, на ${formatRub(beyond)} больше, чем записано. Если это цена за всё, нажмите «Провести отдельно», иначе лишнее зачтётся за новую работу.`
+    : `Работы по ${day} заказчик уже оплатил без отчёта: ${sum}. Нажмите «Провести отдельно»: если просто убрать их отсюда, эти деньги зачтутся за новую работу.`;
+}
 
 /** Gives that job a bill of its own, paid by what was paid for it; the draft goes on from the next day. */
 export function billPaidJob(db: Database, draftId: string, deps: ServiceDeps): void {
