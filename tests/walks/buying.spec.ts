@@ -111,6 +111,15 @@ test('material is bought, brought by the customer, corrected and split', async (
     'Коронка склад 1',
     '6150 ₽',
   ]);
+
+  await page.goto('/writeoff/new');
+  await radio(page, 'Кабель').click();
+  await radio(page, 'Дом').click();
+  await button(page, 'Открыть объект').click();
+  await button(page, 'Вернуть заказчику').click();
+  await answer(page, 'Кабель - 7 м', 'Да, забрал');
+  await expect(button(page, 'Вернуть заказчику')).toBeHidden();
+  expect(await books(page)).toContain('Кабель Дом 100');
 });
 
 test('the price of a coil is asked about before each of its metres costs it', async ({page}) => {

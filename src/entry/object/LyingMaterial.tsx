@@ -10,9 +10,13 @@ import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {stockNotes, stockSummary} from './object-card';
 import type {ObjectCardData} from './object-card-data';
+import {RETURN_TO_CUSTOMER, returnLeftovers} from './return-leftovers';
 
 type LyingMaterialProps = {
-  data: Pick<ObjectCardData, 'object' | 'stock' | 'movable' | 'incoming' | 'lying' | 'crews'>;
+  data: Pick<
+    ObjectCardData,
+    'object' | 'stock' | 'movable' | 'returnable' | 'incoming' | 'lying' | 'crews'
+  >;
   onMoveAll: () => void;
 };
 
@@ -21,7 +25,7 @@ export function LyingMaterial({data, onMoveAll}: LyingMaterialProps) {
   const palette = usePalette();
   const db = useWorkspaceDb();
   const [isOpen, setOpen] = useState(false);
-  const {object, stock, movable, incoming, lying} = data;
+  const {object, stock, movable, returnable, incoming, lying} = data;
   const {member} = data.crews;
   const summary = stockSummary(stock.length, lying);
   const showsLines = isOpen && summary !== null;
@@ -71,6 +75,14 @@ export function LyingMaterial({data, onMoveAll}: LyingMaterialProps) {
           icon="arrow-left-right"
           kind="secondary"
           onPress={onMoveAll}
+        />
+      )}
+      {returnable.length > 0 && (
+        <Button
+          title={RETURN_TO_CUSTOMER}
+          icon="undo-2"
+          kind="secondary"
+          onPress={() => returnLeftovers(db, object.id, returnable)}
         />
       )}
     </Card>

@@ -4,6 +4,7 @@ import type {CrewData} from '#/entry/object/crews/crew-data';
 import {readCrewData} from '#/entry/object/crews/crew-data';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {unbilledMaterial} from '#/ledger/bills/material-lines';
+import {customersLeftovers} from '#/ledger/buying/customers-leftovers';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getObjectFeed} from '#/ledger/feeds/journal';
@@ -40,6 +41,8 @@ export interface ObjectCardData {
   stock: StockLine[];
   /** The part of it that can be taken elsewhere. */
   movable: StockLine[];
+  /** The part of it that the customer can take back. */
+  returnable: StockLine[];
   /** By material: all that ever came onto the object. */
   incoming: Map<string, Quantity>;
   /** What the user's own material there cost. */
@@ -71,6 +74,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     period: objectPeriod(db, id),
     stock,
     movable: repaidObjects(db).has(id) ? [] : movableStock(db, id, stock),
+    returnable: customersLeftovers(db, id, stock),
     incoming: objectIncoming(db, id),
     lying: objectStockValue(db, id, stock),
     drafts: outputDraftPool(db, id),

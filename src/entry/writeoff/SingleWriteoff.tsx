@@ -34,6 +34,7 @@ import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
+import {CustomersRest} from './CustomersRest';
 import type {OpenedWriteoff} from './open-writeoff';
 import {useStockAt} from './useStockAt';
 import type {ReusableMode} from './writeoff-form';
@@ -158,6 +159,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
               <ReturnedGoods />
             </>
           )}
+          {place && material && <CustomersRest objectId={place} materialId={material.id} />}
         </Card>
       </Locked>
       <StockWarnings warnings={stock.warnings} place={place} />
