@@ -43,6 +43,14 @@ export function memberBrigades(db: Database): Membership[] {
     .sort(activeFirst(({owner_name, space_name}) => owner_name ?? space_name));
 }
 
+/** To be said of an object that he doesn't have: entered as his own, the work would never reach its owner. */
+export function perhapsNotOpen(db: Database): string | null {
+  const isInCrew = memberBrigades(db).some(({active, joined}) => active || joined);
+  return isInCrew
+    ? 'Если это объект бригады, попросите заказчика открыть его вам, а запись пока оставьте черновиком.'
+    : null;
+}
+
 /** The open object of a crew that the member means when he types this name for one of his own. */
 export function crewObjectNamed(db: Database, typed: string) {
   const key = zoneKey(typed);

@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {asSaid, siteOf, sitesCalled, sitesLike, tellApart} from '#/domain';
+import {perhapsNotOpen} from '#/ledger/crews/memberships';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {closedPricesNote} from '#/ledger/prices/object-price-list';
@@ -46,6 +47,7 @@ export function useSiteDoubt(
     [db, unknownSite],
     {still: true},
   );
+  const [notOpen] = useDbQuery(() => perhapsNotOpen(db), [db], {still: true});
   const asTold = `Вы сказали «${asSaid(site ?? '')}»`;
   const said = `${asTold}, а выбран «${object.name}».`;
   const wayTo = ({id, name, status}: BuildingObject): ToldCard['button'] => {
@@ -85,7 +87,9 @@ export function useSiteDoubt(
       icon: 'plus',
       onPress: makeObject,
     } as const;
-    return {text: said, buttons: isUnknown ? [...buttons, newObject] : buttons};
+    return isUnknown
+      ? {text: notOpen ? `${said} ${notOpen}` : said, buttons: [...buttons, newObject]}
+      : {text: said, buttons};
   }
   if (others.length === 0) return null;
   const advice = 'Снимите работы и материал другого объекта и расскажите о них отдельно.';
