@@ -57,6 +57,10 @@ test('asks about a digit too many in one room by the rooms before, of which he d
     ...{writeoffs: [], items: [{object_work_id, qty}]},
   });
   [9, 14, 12, 10, 13, 11].forEach((qty, at) => createOutput(db, room(at, qty), deps));
+  // A contract that was entered on the first day is no day's work.
+  const kitchen = {name: 'Кухня под ключ', unit: 'компл', price: 120_000_00} as const;
+  const price = addObjectWork(db, object_id, kitchen, deps);
+  createOutput(db, {...room(0, 1), items: [{object_work_id: price, qty: 1}]}, deps);
   const doubts = (qty: number) => volumeDoubts(db)(room(7, qty)).length;
   expect([90, 30].map(doubts)).toEqual([1, 0]);
 });

@@ -1,9 +1,17 @@
-import {and, eq, gt, gte, inArray, isNull, sql} from 'drizzle-orm';
+import {and, eq, gt, gte, inArray, isNull, like, notInArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {crewInNote, formatRub, MOST_TIMES, mostEver, nearestKopeck, qtyWithUnit} from '#/domain';
+import {
+  crewInNote,
+  formatRub,
+  MOST_TIMES,
+  mostEver,
+  nearestKopeck,
+  qtyWithUnit,
+  WHOLE,
+} from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {NewWork, WorkAhead} from './recorded-work';
@@ -65,12 +73,31 @@ function volumesOf(db: Database, objectWorkId: string): Quantity[] {
     .map(({qty}) => qty);
 }
 
+/** Of prices for whole rooms: a contract that is entered at once is no day's work. */
+function agreedRecords(db: Database) {
+  const {object_work_id, output_id, qty} = outputItems;
+  const whole = db
+    .select({id: objectWorks.id})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(like(workTypes.name, `%${WHOLE}%`));
+  return db
+    .select({id: output_id})
+    .from(outputItems)
+    .where(and(inArray(object_work_id, whole), eq(qty, 1)));
+}
+
 function totalsOfYear(db: Database) {
   const {id, work_date, note, total, deleted_at} = outputs;
   const yearAgo = sql`(select date(max(${work_date}), '-1 year') from ${outputs})`;
   return db
     .select({id, note, total})
     .from(outputs)
-    .where(and(gte(work_date, yearAgo), isNull(deleted_at), gt(total, 0)))
+    .where(
+      and(
+        ...[gte(work_date, yearAgo), isNull(deleted_at), gt(total, 0)],
+        notInArray(id, agreedRecords(db)),
+      ),
+    )
     .all();
 }
