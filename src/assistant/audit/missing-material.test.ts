@@ -86,3 +86,25 @@ test.each([
   createManualWriteoff(db, {...used, for_date: '2026-03-10'}, deps);
   expect(workWithoutMaterial(db)).toHaveLength(missing);
 });
+
+test.each([
+  ['about what all work till then needs', 108, ['2026-03-11']],
+  ['what its own work needs', 11, ['2026-03-02', '2026-03-03', '2026-03-11']],
+  ['what the work of one day more needs', 60, ['2026-03-02', '2026-03-03', '2026-03-11']],
+])('misses no board for earlier work where a later record took %s: %d m²', (_, qty, missing) => {
+  const {db, deps, object, material, priced, work} = openWorkBooks();
+  const site = object();
+  const [boarding, board] = [priced(site), material({name: 'Гипсокартон', unit: 'м²'})];
+  const work_type_id = listWorkTypes(db)[0]!.id;
+  upsertNorm(db, {work_type_id, material_id: board, qty_per_unit: 1.05}, deps);
+  const done = (day: number, volume: number, taken = 0) => {
+    const items = [{object_work_id: boarding, qty: volume}];
+    const writeoffs = taken > 0 ? [{material_id: board, qty: taken}] : [];
+    work(site, boarding, {work_date: `2026-03-${String(day).padStart(2, '0')}`, items, writeoffs});
+  };
+  done(2, 50);
+  done(3, 50);
+  done(5, 10, qty);
+  done(11, 30);
+  expect(workWithoutMaterial(db).map(({work_date}) => work_date)).toEqual(missing);
+});

@@ -1,4 +1,4 @@
-import {and, eq, inArray, isNotNull, isNull, lte, notExists, sql} from 'drizzle-orm';
+import {and, eq, gt, inArray, isNotNull, isNull, lte, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
@@ -14,12 +14,15 @@ import {teamVersions} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
+import type {Quantity} from '#/domain';
 import {
   dayFrom,
   daysBeside,
   forgottenWorkId,
   groupBy,
+  isAboutSame,
   mapById,
+  totalQty,
   usedForNorm,
   writeoffDay,
 } from '#/domain';
@@ -36,11 +39,19 @@ interface Use {
   material_id: string;
 }
 
+/** What a norm asks for, for some work. */
+interface Wanted extends Use {
+  id: string;
+  qty: Quantity;
+}
+
 interface Work {
   id: string;
   object_id: string;
   work_date: string;
 }
+
+const BY_NORM = sql<Quantity>`sum(${outputItems.qty} * ${consumptionNorms.qty_per_unit})`;
 
 const keyOf = ({object_id, date, material_id}: Use) => `${object_id}|${date}|${material_id}`;
 
@@ -74,16 +85,68 @@ export function workWithoutMaterial(db: Database, {hasWork, free, isFree} = read
     if (isSpent(use) || beside(use).some(other => !hasWork(other) && isSpent(other)))
       works.delete(use.id);
   }
+  const served = servedLater(
+    db,
+    wanted.filter(({id}) => works.has(id)),
+  );
+  for (const id of served) works.delete(id);
   const notOurs = withCrewsMaterial(db, [...works.keys()]);
   return [...works.values()].filter(({id}) => !notOurs.has(id));
 }
 
+/** The works whose material a later record took with its own: a crew may tell on its last day what went into all. */
+function servedLater(db: Database, lacking: readonly Wanted[]): Set<string> {
+  const served = new Set<string>();
+  const onAnyDay = (use: Use) => keyOf({...use, date: ''});
+  const byMaterial = groupBy(lacking, onAnyDay);
+  for (const taken of takenBeyondNorms(db, lacking)) {
+    const earlier = (byMaterial.get(onAnyDay(taken)) ?? []).filter(
+      ({id, date}) => date <= taken.date && !served.has(id),
+    );
+    if (isAboutSame(taken.qty, totalQty(earlier))) for (const {id} of earlier) served.add(id);
+  }
+  return served;
+}
+
+/** By how much records of work on these objects took more of these materials than their norms ask for, day by day. */
+function takenBeyondNorms(db: Database, lacking: readonly Use[]): (Use & {qty: Quantity})[] {
+  if (lacking.length === 0) return [];
+  const {id, object_id, work_date: date} = outputs;
+  const {material_id} = writeoffs;
+  const norm = and(
+    eq(consumptionNorms.work_type_id, objectWorks.work_type_id),
+    eq(consumptionNorms.material_id, material_id),
+    isNull(consumptionNorms.deleted_at),
+  );
+  const byNorm = db
+    .select({qty: BY_NORM})
+    .from(outputItems)
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(consumptionNorms, norm)
+    .where(and(eq(outputItems.output_id, id), isNull(outputItems.deleted_at)));
+  const qty = sql<Quantity>`sum(${writeoffs.qty}) - coalesce(${byNorm}, 0)`;
+  const [objectIds, materialIds] = [
+    lacking.map(use => use.object_id),
+    lacking.map(use => use.material_id),
+  ];
+  return db
+    .select({object_id, date, material_id, qty})
+    .from(outputs)
+    .innerJoin(writeoffs, and(eq(writeoffs.output_id, id), isNull(writeoffs.deleted_at)))
+    .where(
+      and(
+        ...[isOneOf(object_id, objectIds), isNull(outputs.deleted_at)],
+        isOneOf(unindexed(material_id), materialIds),
+      ),
+    )
+    .groupBy(id, material_id)
+    .having(gt(qty, 0))
+    .orderBy(date)
+    .all();
+}
+
 /** With what may have been used for it, of all that was written off by hand. */
-function withAlike<Wanted extends Use>(
-  db: Database,
-  wanted: readonly Wanted[],
-  free: readonly Use[],
-): Wanted[] {
+function withAlike(db: Database, wanted: readonly Wanted[], free: readonly Use[]): Wanted[] {
   const cards = mapById(listMaterials(db));
   const byHand = [...new Set(free.map(use => use.material_id))].flatMap(id => cards.get(id) ?? []);
   const byNorm = groupBy(wanted, use => use.material_id);
@@ -134,7 +197,7 @@ export function readDays(db: Database) {
 }
 
 /** What the norms ask for, a row for each material of work that wrote nothing off. */
-function wantedMaterial(db: Database): (Use & {id: string})[] {
+function wantedMaterial(db: Database): Wanted[] {
   const writtenOff = db
     .select({id: writeoffs.id})
     .from(writeoffs)
@@ -163,7 +226,7 @@ function wantedMaterial(db: Database): (Use & {id: string})[] {
   );
   const {work_type_id, material_id, created_at} = consumptionNorms;
   const asked = db
-    .selectDistinct({output: outputs.id, material_id})
+    .select({output: outputs.id, material_id, qty: BY_NORM})
     .from(outputs)
     .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
@@ -180,10 +243,11 @@ function wantedMaterial(db: Database): (Use & {id: string})[] {
         lte(created_at, outputs.created_at),
       ),
     )
+    .groupBy(outputs.id, material_id)
     .all();
   const askedBy = groupBy(asked, norm => norm.output);
   return works.flatMap(work =>
-    (askedBy.get(work.id) ?? []).map(norm => ({...work, material_id: norm.material_id})),
+    (askedBy.get(work.id) ?? []).map(({material_id, qty}) => ({...work, material_id, qty})),
   );
 }
 
