@@ -17,6 +17,7 @@ import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
 import {moveLeftovers} from './move-leftovers';
 import {finishDialog, objectMenu} from './object-menu';
+import type {Waiting} from './what-waits';
 import {waysOn, whatWaits} from './what-waits';
 
 type ObjectMenu = {
@@ -41,12 +42,19 @@ export function useObjectMenu(
   /** Names what would be forgotten once the object is out of work, and leads there. */
   const askBeforeClosing = (title: string, message: string, answers: DialogButton[]) => {
     const waiting = whatWaits(db, id, toIsoDate(new Date()));
+    const settling = ({label: text, book}: NonNullable<Waiting['settle']>): DialogButton => {
+      const onPress = () => {
+        if (attempt(() => book(seedDeps))) askBeforeClosing(title, message, answers);
+      };
+      return {text, onPress};
+    };
     appAlert(title, [message, ...waiting.map(({text}) => text)].join('\n\n'), [
       CANCEL,
       ...Array.from(waysOn(waiting), ([text, route]) => ({
         text,
         onPress: () => router.push(route),
       })),
+      ...waiting.flatMap(({settle}) => (settle ? [settling(settle)] : [])),
       ...answers,
     ]);
   };

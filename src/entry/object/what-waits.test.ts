@@ -251,18 +251,21 @@ test.each([300_00, 1_500_00])(
     const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
     createCashOp(db, {...payment, amount: 1_200_00 + beyond, object_id: site}, deps);
     const texts = () => whatWaits(db, site, TODAY).map(({text}) => text.replaceAll('\u00a0', ' '));
-    const named = expect.stringMatching(
-      `на ${formatRub(beyond).replaceAll('\u00a0', ' ')} больше.* добавьте их .*«Принят на словах»`,
-    ) as unknown;
-    expect(texts()).toEqual([named]);
+    const named = (advice: string) =>
+      expect.stringMatching(
+        `на ${formatRub(beyond).replaceAll('\u00a0', ' ')} больше.* ${advice}`,
+      ) as unknown;
+    const atOnce = named('Если это цена за всё, так и нажмите');
+    expect(texts()).toEqual([atOnce]);
 
     const period = {from: '2026-03-10', to: '2026-03-10'};
     const lines = startLines(db, site, period);
     const id = createReport(db, site, () => lines, deps);
     const send = (more: ReportLine[]) =>
       sendReport(db, id, {period, lines: [...lines, ...more], format: 'pdf'}, deps);
+    expect(texts()).toEqual([atOnce]);
     send([]);
-    expect(texts()).toEqual([named]);
+    expect(texts()).toEqual([named('добавьте их .*«Принят на словах»')]);
     send([extraLine('Округление', 'усл', 1, beyond)]);
     expect(texts()).toEqual([]);
   },

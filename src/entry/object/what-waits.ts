@@ -1,5 +1,6 @@
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import type {Money, Period} from '#/domain';
 import {
   formatPeriod,
@@ -38,6 +39,7 @@ import type {ReportChange} from '#/reports/lines/report-changes';
 import {billsMore, billsToMend, changeTexts} from '#/reports/lines/report-changes';
 import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
+import {paidBeyond} from '#/reports/sending/price-for-all';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
 export interface Waiting {
@@ -45,6 +47,8 @@ export interface Waiting {
   text: string;
   /** Where the user deals with it. */
   way: {label: string; route: Href};
+  /** Deals with it at once. */
+  settle?: {label: string; book: (deps: ServiceDeps) => void} | undefined;
 }
 
 /** Every place to deal with what waits, once, by what its button says. */
@@ -61,7 +65,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never),
     ...paidUnbilled(objectId, never),
-    ...paidBeyond(objectId, {...never, due: kopecks(never.due + atPrices)}),
+    ...paidAhead(db, objectId, {...never, due: kopecks(never.due + atPrices)}, today),
     ...perhapsToBill(objectId, never),
     ...perhapsBeyondPrice(objectId, atPrices, never),
     ...perhapsForgiven(db, objectId, never),
@@ -172,12 +176,9 @@ function paidUnbilled(objectId: string, {due, received, work, material}: NeverBi
   return [{text, way: reportsWay(objectId)}];
 }
 
-/** It stays an advance for work that never comes: the price was rounded up, or something was forgotten. */
-function paidBeyond(objectId: string, {due, received}: NeverBilled): Waiting[] {
-  const beyond = kopecks(received - due);
-  if (!isWorthReminding(beyond)) return [];
-  const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их. Если это цена за всё, добавьте их в отчёт своей строкой и отправьте его или нажмите «Принят на словах», иначе они останутся вашим долгом.`;
-  return [{text, way: reportsWay(objectId)}];
+function paidAhead(db: Database, objectId: string, never: NeverBilled, today: string): Waiting[] {
+  const paid = paidBeyond(db, objectId, never, today);
+  return paid ? [{...paid, way: reportsWay(objectId)}] : [];
 }
 
 /** Only the user knows whether it is billed, so he is asked once, before the object is closed. */

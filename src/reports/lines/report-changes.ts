@@ -15,6 +15,7 @@ import {
   reportTotals,
   roundQty,
   sumKopecks,
+  linesToStore,
   visibleLines,
 } from '#/domain';
 import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
@@ -53,15 +54,26 @@ export interface ReportChange {
 /** Less is only rounding. */
 const ROUNDING: Money = 100;
 
-/** The lines that the report would bill if it were made anew. */
-export function linesAnew(db: Database, report: Report): ReportLine[] {
+/** The lines of the report if it were made anew, and whether material is among them. */
+function draftAnew(db: Database, report: Report) {
   const {id, object_id} = report;
   const period = periodOf(report);
   const rows = workRows(db, object_id, period, {
     zones: reportSplitZones(withToldZones(db, report)),
   });
-  const {lines, includeMaterials} = reportDraft(db, object_id, period, rows, id);
+  return reportDraft(db, object_id, period, rows, id);
+}
+
+/** What it would bill then. */
+export function linesAnew(db: Database, report: Report): ReportLine[] {
+  const {lines, includeMaterials} = draftAnew(db, report);
   return visibleLines(lines, includeMaterials);
+}
+
+/** A draft as it would be sent now. */
+export function draftToStore(db: Database, report: Report): ReportLine[] {
+  const {lines, includeMaterials} = draftAnew(db, report);
+  return linesToStore(lines, includeMaterials);
 }
 
 export function billedAnew(db: Database, report: Report): Money {
