@@ -121,31 +121,31 @@ export function overdrawnOn(db: Database, objectId: string) {
   return used.filter(({id, own_qty, place}) =>
     place
       ? place === objectId
-      : lackedOn(db, objectId, id, -own_qty, OWN_USED).some(use => use.open > WASTE * use.used),
+      : placeQty(db, id, objectId).own < 0 ||
+        lackedOn(db, objectId, id, -own_qty).some(use => use.open > WASTE * use.used),
   );
 }
 
 const OWN_USED = sql<Quantity>`${writeoffs.qty} - ${writeoffs.customer_qty}`;
 const FROM_WAREHOUSE = sql<Quantity>`${OWN_USED} - ${writeoffs.object_own_qty}`;
 
-/** The uses on the object that took some of what is missing: nothing covers the last ones. */
+/** The uses on the object that took some of what the warehouse lacks: nothing covers the last ones. */
 function lackedOn(
   db: Database,
   objectId: string,
   materialId: string,
   missing: Quantity,
-  used: typeof OWN_USED,
 ): {open: Quantity; used: Quantity}[] {
   const {material_id, object_id: place, deleted_at, elsewhere, entered_at, created_at} = writeoffs;
   let left = missing;
   return db
-    .select({place, used})
+    .select({place, used: OWN_USED, taken: FROM_WAREHOUSE})
     .from(writeoffs)
     .where(and(eq(material_id, materialId), isNull(deleted_at), eq(elsewhere, false)))
     .orderBy(desc(sql`coalesce(${entered_at}, ${created_at})`))
     .all()
     .flatMap(use => {
-      const open = Math.min(use.used, Math.max(0, left));
+      const open = Math.min(use.taken, Math.max(0, left));
       left -= open;
       return use.place === objectId ? {open, used: use.used} : [];
     });
@@ -189,6 +189,6 @@ export function lackingOn(
   const lacking = roundQty(qty - availableForObject(db, material_id, objectId));
   const owed = -placeQty(db, material_id, null).own;
   if (lacking <= 0 || owed <= 0 || isBrigadeObject(db, objectId)) return lacking;
-  const lacked = lackedOn(db, objectId, material_id, owed, FROM_WAREHOUSE);
+  const lacked = lackedOn(db, objectId, material_id, owed);
   return roundQty(lacked.reduce((sum, {open}) => sum + open, lacking));
 }

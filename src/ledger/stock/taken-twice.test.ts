@@ -9,6 +9,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listMaterials} from './materials';
 import {createMove} from './moves';
 import {issuesOnObject} from './object-issues';
+import {overdrawnOn} from './overdrawn';
 import {repeatedTaking, usedByOther} from './taken-twice';
 import {createManualWriteoff, createManualWriteoffs} from './writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from './writeoff-edits';
@@ -85,6 +86,16 @@ test.each([5, 60])(
     expect(asked()).toEqual([]);
   },
 );
+
+test('what the warehouse lacks is named on the object that took it, not on the last one that used its own', async () => {
+  const {desk, site, shed, glue, sync} = await openDevices();
+  createManualWriteoff(desk.db, {material_id: glue, qty: 10, object_id: shed}, desk.deps);
+  desk.deps.at(`${DAY}T10:00:00.000Z`);
+  createManualWriteoff(desk.db, {material_id: glue, qty: 12, object_id: site}, desk.deps);
+  await sync();
+  expect(overdrawnOn(desk.db, shed)).toMatchObject([{id: glue, own_qty: -10}]);
+  expect(overdrawnOn(desk.db, site)).toEqual([]);
+});
 
 test('leftovers that two devices have written off are named until one write-off of each is gone', async () => {
   const {phone, desk, site, primer, glue, sync, told} = await openDevices();
