@@ -218,6 +218,9 @@ export function isStranger(
 /** Models take «заказчик отдал» for a name, too. */
 const NO_NAME = /^(заказчи|хозя|клиент)/i;
 
+export const isUnknownPayer = ({payer}: ToldSum, sites: readonly BuildingObject[]): boolean =>
+  Boolean(payer) && !NO_NAME.test(payer!) && sitesLike(payer, sites).length === 0;
+
 /** Of the objects of who has paid, those that his words name, or whose bill it was. */
 function sitesOfPayer(
   db: Database,

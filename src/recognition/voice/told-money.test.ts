@@ -245,6 +245,23 @@ test('who names a payer that nobody knows corrects no payment of the chosen cust
   expect(corrects()).toBe(id);
 });
 
+test.each([
+  ['what the customer has paid that day', '2026-03-09', 1800_00, 'Вера', true],
+  ['it also where the payer has no name', '2026-03-09', 1800_00, 'заказчица', true],
+  ['no advance of another day', '2026-03-07', 50_000_00, 'Вера', false],
+])('an old sum that another one has paid corrects %s', (_, op_date, amount, payer, isHers) => {
+  const {db, deps, object} = openBooks();
+  const [hers, his] = ['Вера', 'Игорь'].map(customer_name => object('', {customer_name}));
+  const payment = {kind: 'in', category: 'customer_payment'} as const;
+  const id = createCashOp(db, {...payment, amount, op_date, object_id: hers}, deps);
+  const other = {amount: 1500_00, op_date: '2026-03-09', object_id: his};
+  createCashOp(db, {...payment, ...other}, deps);
+  const right = {sum: 2000_00, was_sum: 1500_00, day: '2026-03-09', payer};
+  const paid = [{...right, words: `вчера ${payer} не полторы, а две дала`}];
+  const [found] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: hers!}, {});
+  expect(found!.corrects?.id).toBe(isHers ? id : undefined);
+});
+
 test('a payment is corrected until it stands there as it was right', () => {
   const {db, deps, object} = openBooks();
   const house = object();

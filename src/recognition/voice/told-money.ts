@@ -35,7 +35,7 @@ import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered, Goods} from './entered-money';
 import {paymentsOf, spentOn, spentOrBought, wordsOf} from './entered-money';
-import {allSites, siteOfMoney} from './other-object';
+import {allSites, isUnknownPayer, siteOfMoney} from './other-object';
 
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;
@@ -332,21 +332,21 @@ export function toldMoney(
       );
     return first;
   };
-  const lastPaid = (one: ToldSum, isAnySum = false) =>
+  const isHis = (one: ToldSum, {id, object_id}: Entered) =>
+    !taken.has(id) && isPaidBy(db, one, objectId, sites, object_id);
+  const lastPaid = (one: ToldSum) =>
     told === 'paid' && !one.is_expense
-      ? paymentsOf(db, {...one, day: toldDay(one, day), days: DAYS_APART - 1, isAnySum})
-          .filter(
-            ({id, object_id}) => !taken.has(id) && isPaidBy(db, one, objectId, sites, object_id),
-          )
+      ? paymentsOf(db, {...one, day: toldDay(one, day), days: DAYS_APART - 1})
+          .filter(found => isHis(one, found))
           .sort((a, b) => (a.date < b.date ? 1 : -1))[0]
       : undefined;
-  /** The old sum, if it is that of one payment only on the very day; else what this customer has paid by then. */
+  /** Few remember to the ruble what it was, but the day. Of a payer whom nobody knows the old sum has to tell. */
   const misremembered = (one: ToldSum, wrong: Money) => {
     if (told !== 'paid' || one.is_expense) return undefined;
-    const ofDay = paymentsOf(db, {...one, sum: wrong, day: toldDay(one, day), days: 0});
-    if (one.day && ofDay.length === 1) return ofDay[0];
-    const isStranger = one.payer && sitesLike(one.payer, sites).length === 0;
-    return isStranger ? undefined : lastPaid(one, true);
+    const isAnySum = !isUnknownPayer(one, sites);
+    const sought = {sum: wrong, day: toldDay(one, day), days: 0, isAnySum};
+    const ofDay = paymentsOf(db, sought).filter(found => !isAnySum || isHis(one, found));
+    return ofDay.length === 1 ? ofDay[0] : undefined;
   };
   // Two visits of a day may cost the same.
   const isForNewWork = ({sum, is_expense}: ToldSum, {created_at}: Entered) =>
