@@ -7,7 +7,7 @@ import {outputInput} from '#/entry/output/output-state';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {getJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
-import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {asSaved, deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {listOutputs} from '#/ledger/output/outputs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -343,6 +343,26 @@ test('with its day the only record takes the figure, whatever he thinks that it 
   };
   expect([save(20), save(2)]).toEqual([false, true]);
 });
+
+test.each([
+  ['the room was wrong', {was_room: 'кухня', room: 'ванная'}, {note: 'Ванная'}],
+  ['the day was wrong', {was_date: '2026-03-09'}, {work_date: '2026-03-08'}],
+  ['it had the right figure already', {was_qty: 14}, {}],
+])(
+  'a correction that names the figure of its record is done once that is saved: %s',
+  (_, wrong, right) => {
+    const {db, deps, socket, dictate, book} = openToldDays();
+    book(dictate('2026-03-09T10:00:00.000Z', [[socket, 12]], [], {room: 'кухня'})());
+    const told: Told = [[socket, 12, {is_correction: true, ...wrong}]];
+    const {job, start} = dictate('2026-03-10T17:00:00.000Z', told, [])();
+    const record = listOutputs(db)[0]!.id;
+    const items = changedLine(start.items, 0, {corrects: {...start.items[0]!.corrects, record}});
+    storeDraft(db, job.id, {...start, items}, deps);
+    const saved = asSaved(getOutputForEdit(db, record)!);
+    updateOutput(db, record, {...saved, ...right}, deps);
+    expect(closeDone(db, job.id, deps)).toBe(true);
+  },
+);
 
 test('a record that has a work twice is corrected in the line that he means', () => {
   const {db, socket, dictate, book} = openToldDays();

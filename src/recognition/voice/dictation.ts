@@ -194,9 +194,9 @@ function isLeft(db: Database, telling: Telling, line: ToldLine): boolean {
   const isElsewhere = (id: string) => others.length === 0 && site !== undefined && site.id !== id;
   const isOfRoom = !cardOf(line) && !namesNothing(line);
   // Saved as it opened, it hasn't the figure that he has said.
-  const before = qtyIn(db, [record], line);
-  const isAsBefore = before > 0 && qtyIn(db, now, line) === before;
-  if (isAsBefore && correctedQty(line) > 0 && !line.spoken) return true;
+  const [before, said] = [qtyIn(db, [record], line), correctedQty(line)];
+  const isWrongFigure = before > 0 && said > 0 && said !== before && !line.spoken;
+  if (isWrongFigure && qtyIn(db, now, line) === before) return true;
   return toldSoFar(db, telling, line).some(one => {
     const isWrong =
       isElsewhere(one.object_id) || (room && isSameRoom(one.room, room)) || one.day === day;
