@@ -67,6 +67,17 @@ test('a correction is done once the draft that it speaks of is booked with its f
   expect(closeDone(db, evening.job.id, deps)).toBe(true);
 });
 
+test('a draft that is booked as it was told puts no other record right', () => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 22]], [], {room: 'кухня'})());
+  const noon = dictate('2026-03-10T12:00:00.000Z', [[socket, 20]], [], {room: 'зал'})();
+  const corrected: Told = [[socket, 20, {is_correction: true, was_qty: 22}]];
+  const {job} = dictate('2026-03-10T17:00:00.000Z', corrected, [], {room: 'кухня'})();
+  deps.at('2026-03-10T18:00:00.000Z');
+  book(noon);
+  expect(closeDone(db, job.id, deps)).toBe(false);
+});
+
 test('photos without work go, though a correction that was told with them waits', () => {
   const {db, cable, tape, card, dictate, book} = openToldDays();
   const told: Told = [[cable, 5, {is_correction: true}], [tape, 2]]; // prettier-ignore

@@ -33,7 +33,7 @@ import {
   saveJobDraft,
 } from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {toldWorks, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
@@ -168,23 +168,38 @@ function backAgain<Line extends ToldLine>(
   });
 }
 
-/** What he corrects waited as a draft then, and was booked since with the right figure. */
+/** What he corrects waited as a draft then, and was booked since with the right figure in the place of another. */
 function isBookedRight(db: Database, telling: Telling, line: ToldLine): boolean {
   const {result_json, created_at} = llmJobs;
   const toldAt = telling.job.created_at;
-  const isRight = (one: ToldSoFar) => one.told_at > toldAt && one.qty === correctedQty(line);
-  const booked = toldSoFar(db, telling, line).filter(isRight);
-  const ids = booked.map(({id}) => id);
+  const right = correctedQty(line);
+  const cards = everywhere(db, cardOf(line));
+  const isRight = (one: ToldSoFar) => one.told_at > toldAt && one.qty === right;
+  const ids = toldSoFar(db, telling, line)
+    .filter(isRight)
+    .map(({id}) => id);
   const earlier = db.select({result_json}).from(llmJobs).where(lt(created_at, toldAt));
-  return hasAny(db, outputs, and(isOneOf(outputs.id, ids), inArray(outputs.llm_raw, earlier)));
+  const isTold = (card: string | null, qty: Quantity) =>
+    qty === right && cards.includes(card ?? '');
+  return db
+    .select({llm_raw: outputs.llm_raw})
+    .from(outputs)
+    .where(and(isOneOf(outputs.id, ids), inArray(outputs.llm_raw, earlier)))
+    .all()
+    .map(toldWorks)
+    .some(
+      ({items, writeoffs}) =>
+        !items.some(one => isTold(one.work_match, one.qty)) &&
+        !writeoffs.some(one => isTold(one.material_match, one.qty)),
+    );
 }
 
 const qtyIn = (db: Database, records: readonly string[], line: ToldLine): Quantity =>
   totalQty(bookedIn(db, records).filter(({card}) => everywhere(db, cardOf(line)).includes(card)));
 
 /**
- * The record that he went to has kept the figure, the object, the room or the day that he says was wrong; or he spoke of the metres
- * of a room, and another work there still has the old ones.
+ * The record that he went to has kept the figure, the object, the room or the day that he says was wrong; or he spoke of
+ * the metres of a room, and another work there still has the old ones.
  */
 function isLeft(db: Database, telling: Telling, line: ToldLine): boolean {
   const {record = '', room, day} = line.corrects ?? {};
