@@ -73,10 +73,7 @@ export const chargesOfRoom = <Line extends LineInRoom>(
 ): Line[] => {
   const room = roomKey(work.zone);
   if (!room || isOwnPrice(work)) return [];
-  return bill.filter(
-    line =>
-      roomKey(line.priced_room) === room || (roomKey(line.zone) === room && isPriceOfPlace(line)),
-  );
+  return bill.filter(line => isRoomPrice(line) && roomKey(line.priced_room ?? line.zone) === room);
 };
 
 /** The user's own lines that are for no single room, and may stand for whatever he took out: only he knows. */

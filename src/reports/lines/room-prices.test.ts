@@ -754,3 +754,15 @@ test('of a record with a price and other work in its room, the price is still to
   );
   expect(unbilledParts(db, [site]).get(site)).toMatchObject([{since: THIRD.from, work: 30_000_00}]);
 });
+
+test('«Туалет под ключ» that was recorded in «Ванная» leaves the work of the bathroom in the next bill', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  const tiling = priced('Плитка', 1_500_00, 'м²');
+  work(priced('Демонтаж', 800_00, 'ч'), 1, SECOND.from, {note: 'Туалет'});
+  work(priced('Туалет под ключ', 60_000_00), 1, SECOND.from, {note: 'Ванная'});
+  send(SECOND, startLines(db, site, SECOND));
+  work(tiling, 20, THIRD.from, {note: 'Ванная'});
+  work(tiling, 3, THIRD.from, {note: 'Туалет'});
+  expect(reportTotals(startLines(db, site, THIRD)).billed).toBe(30_000_00);
+  expect(getObjectFinance(db, site).unbilled).toBe(30_000_00);
+});
