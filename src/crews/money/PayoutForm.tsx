@@ -1,6 +1,7 @@
 import {useMemo, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import type {Money} from '#/domain';
 import {formatDate, formatRub, kopecksToInput, parseRubles} from '#/domain';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
@@ -30,6 +31,7 @@ import {
   basisOn,
   basisOptions,
   bookPayout,
+  linesPaid,
   lineKey,
   lineLabel,
   objectOptions,
@@ -88,8 +90,11 @@ export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) 
   // A second press can come before the question is drawn, or before the form has gone.
   const isHandled = useRef(false);
   const queue = useSave(
-    (pay_date: string, known: {again?: boolean; instead?: string} = {}) =>
-      bookPayout(db, target, lines, {pay_date, note}, known, seedDeps),
+    (pay_date: string, known: {again?: boolean; instead?: string; paid?: Money} = {}) => {
+      const {paid = total} = known;
+      const spread = paid && paid !== total ? linesPaid(db, target, paid, advanceObject) : lines;
+      bookPayout(db, target, spread, {pay_date, note}, known, seedDeps);
+    },
     () => {
       isHandled.current = true;
       onDone();
@@ -101,15 +106,16 @@ export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) 
     const question = payoutQuestion(db, target, day, total);
     if (!question) return queue(day);
     isHandled.current = true;
-    const {title, text, yes, before} = question;
+    const {title, text, yes, before, same} = question;
     const answered = (go?: () => void) => () => {
       isHandled.current = false;
       go?.();
     };
-    const same = () => (before?.expense ? queue(day, {instead: before.expense.id}) : onDone());
+    const replace = (paid: Money) =>
+      before?.expense ? queue(day, {instead: before.expense.id, paid}) : onDone();
     const book = () => queue(day, {again: before !== undefined});
     appAlert(title, text, [
-      ...(before ? [{text: 'Да, это она', onPress: answered(same)}] : []),
+      ...same.map(({text, amount}) => ({text, onPress: answered(() => replace(amount))})),
       {text: yes, style: before ? 'destructive' : 'default', onPress: answered(book)},
       {text: 'Отмена', style: 'cancel', onPress: answered()},
     ]);

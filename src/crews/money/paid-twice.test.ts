@@ -12,7 +12,7 @@ import {paidLines, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {payingOwner, payoutCash} from '../../../tests/team/paying';
-import {bookPayout, payoutQuestion} from './payout-plan';
+import {bookPayout, linesPaid, payoutQuestion} from './payout-plan';
 import {nothingOwed} from './debts';
 
 const DAY = '2026-03-10';
@@ -129,6 +129,23 @@ it('puts a payout in the place of the expense that it was, and lowers the debt o
     ['brigade_payout', 70_00],
   ]);
   expect(paidLines(db, [crew.member_id])).toEqual([line(70_00)]);
+});
+
+it('pays what was handed over, though the debt is no round sum', async () => {
+  const {phone, crew, target, line} = await phoneAndDesk();
+  const {db, deps} = phone;
+  const marks = [{id: crew.member_id, name: crew.brigade, objects: ['house']}];
+  saveBrigadeMap(db, buildBrigadeMap(marks), deps);
+  const note = 'электрикам за неделю';
+  const spent = {kind: 'out', category: 'other', amount: 500_00, op_date: DAY, note} as const;
+  createCashOp(db, spent, deps);
+  const {same} = payoutQuestion(db, target, DAY, 501_25)!;
+  expect(
+    same.map(({text, amount}) => [text, linesPaid(db, target, amount, line(0).object_id)]),
+  ).toEqual([
+    ['Да, отдано 500\u00a0₽', [line(500_00)]],
+    ['Да, отдано 501,25\u00a0₽', [line(501_25)]],
+  ]);
 });
 
 it('finds on both devices what each has entered without the other', async () => {

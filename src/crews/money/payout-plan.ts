@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import type {AcceptedReport, Money, PayoutLine} from '#/domain';
 import {
@@ -65,6 +66,18 @@ export function planOf(
   }
 }
 
+/** The same for what was paid otherwise than the form says. */
+export function linesPaid(
+  db: Database,
+  target: PayoutTarget,
+  amount: Money,
+  advanceObject: string | null,
+): PayoutLine[] {
+  const {lines, error} = planOf(db, target, kopecksToInput(amount), advanceObject);
+  if (error !== null) throw new DomainError(error);
+  return lines;
+}
+
 export function withOverrides(
   planned: readonly PayoutLine[],
   overrides: Overrides,
@@ -83,6 +96,8 @@ interface PayoutQuestion {
   yes: string;
   /** What stands in the books already and may be the same. */
   before?: PaidBefore;
+  /** The answers that it is the same, each with what was paid: a debt is often paid in a round sum. */
+  same: {text: string; amount: Money}[];
 }
 
 /** What to ask before the payout is booked: whether it is another one, and whether it may be an advance. */
@@ -100,16 +115,21 @@ export function payoutQuestion(
     const spent = ['Расход «Прочее»', expense?.note].filter(Boolean).join(': ');
     const what = expense ? spent : crewName(target);
     const advice = expense ? ' Если это она и есть, выплата заменит этот расход.' : '';
+    const sums = [...new Set([expense?.amount ?? total, total])];
     const like = `${what} · от ${formatDate(date)} · ${formatRub(expense?.amount ?? total)}.${advice}`;
     return {
       title: `Такая выплата уже записана ${dayInWords(localDay(enteredAt))}`,
       text: isOver ? `${like} ${over}` : like,
       yes: 'Нет, внести ещё одну',
       before,
+      same: sums.map(amount => ({
+        text: sums.length > 1 ? `Да, отдано ${formatRub(amount)}` : 'Да, это она',
+        amount,
+      })),
     };
   }
   if (!isOver) return null;
-  return {title: 'Больше долга', text: `${over} Внести?`, yes: 'Внести аванс'};
+  return {title: 'Больше долга', text: `${over} Внести?`, yes: 'Внести аванс', same: []};
 }
 
 /** What is paid; `again` where the same stands in the books already, `instead` of an expense that it was entered as. */
