@@ -61,6 +61,7 @@ export function askToAccept(
         goOn();
       };
       askDespite('Материал не списан', [text], proceed, {
+        advice: `Спросите бригаду, чей был материал. Если заказчика, нажмите «${proceed.text}».`,
         ways: [{text: 'Принять и списать', onPress: take}],
       });
     } else if (doubt.kind === 'volume') {
