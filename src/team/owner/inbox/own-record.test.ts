@@ -180,7 +180,10 @@ it('takes by the norm what the volume of the crew needs', async () => {
   expect([cable, pipe].map(id => used.get(id))).toEqual([100, 24]);
 });
 
-it('takes two records of the crew in the place of one that had the work of both', async () => {
+it.each([
+  ['the last first', [1, 0], ['Зал 4950']],
+  ['the first first', [0, 1], ['Зал 4000', 'Зал 950']],
+])('takes two records in the place of one, and undoes %s', async (_, order, left) => {
   const {db, deps, work, both, pipe, cable, accept, chasing, sockets, figures} = withBoth();
   const before = figures();
   const requests = [chasing, sockets].map(line => work({...pending, lines: [line]}));
@@ -192,11 +195,12 @@ it('takes two records of the crew in the place of one that had the work of both'
   const records = listOutputs(db).map(({id}) => [...qtyByMaterial(liveWriteoffs(db, id))]);
   expect(records).toHaveLength(2);
   expect(records).toEqual(expect.arrayContaining([[[pipe, 20]], [[cable, 100]]]));
-  for (const {id} of requests.reverse()) {
+  for (const at of order) {
     later();
-    await reverseLocal(db, id, 0, deps);
+    await reverseLocal(db, requests[at]!.id, 0, deps);
   }
-  expect(listOutputs(db)).toMatchObject([{note: 'Зал', total: 4950_00}]);
+  const own = listOutputs(db).map(({note, total}) => `${note} ${total / 100}`);
+  expect(own.sort()).toEqual(left);
   expect(figures()).toEqual(before);
 });
 

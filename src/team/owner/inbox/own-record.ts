@@ -3,7 +3,9 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
+import {outputs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {customerZone, summedQty} from '#/domain';
 import type {RecordRef} from '#/ledger/crews/origins';
@@ -19,7 +21,7 @@ import {
   takenMaterial,
   updateOutput,
 } from '#/ledger/output/output-edits';
-import {qtyByMaterial} from '#/ledger/output/outputs';
+import {createOutput, qtyByMaterial} from '#/ledger/output/outputs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {isMeasured} from '#/ledger/output/recorded-work';
 import {restoreFromTrash} from '#/ledger/trash/restore';
@@ -148,8 +150,15 @@ export function bringOwnBack(tx: Database, requestId: string, deps: ServiceDeps)
   // Accepted anew, the crew's record comes with another one.
   noteDecision(tx, requestId, {}, deps);
   for (const {of, items, writeoffs} of parts) {
-    const left = getOutputForEdit(tx, recordNow(tx, 'output', of));
-    if (!left) continue;
+    const standing = recordNow(tx, 'output', of);
+    const left = getOutputForEdit(tx, standing);
+    if (!left) {
+      // Another record of the crew may have taken the place of the rest.
+      const rest = findRow(tx, outputs, standing);
+      const allow_removed_work_ids = items.map(line => line.object_work_id);
+      if (rest) createOutput(tx, {...rest, items, writeoffs, allow_removed_work_ids}, next());
+      continue;
+    }
     const saved = asSaved(left);
     const whole = {
       items: [...saved.items, ...items],
