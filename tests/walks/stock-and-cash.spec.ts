@@ -288,6 +288,16 @@ test('an expense that was material becomes its purchase, and is paid once', asyn
   await expect(button(page, /^Прочее/)).toBeHidden();
 });
 
+test('material that is told as an expense of another day is a purchase of that day', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await page.goto('/cash/new?kind=out&date=2026-03-05');
+  await radio(page, 'Материал').click();
+  await exactly(page, 'Приход вручную').click();
+  await expect(page.getByLabel('Дата документа', {exact: true})).toHaveValue('05.03.2026');
+});
+
 test('money back from a shop is counted once, whichever way it was entered first', async ({
   page,
 }) => {

@@ -37,9 +37,9 @@ export function PayoutViaReports({objectId, payout, onLeave}: ElsewhereProps) {
 }
 
 /** Money for material belongs to a purchase, or the stock would never hear of it. */
-export function MaterialViaPurchase({objectId, onLeave}: ElsewhereProps) {
-  const open = (pathname: RoutePath, params?: Record<string, string>) => () => {
-    onLeave();
+export function MaterialViaPurchase({objectId, payout: {date}, onLeave}: ElsewhereProps) {
+  const open = (pathname: RoutePath, params?: {mode?: string; date?: string}) => () => {
+    onLeave(...(params?.date ? (['date'] as const) : []));
     router.replace({pathname, params: {...params, ...(objectId && {objectId})}});
   };
   return (
@@ -56,7 +56,11 @@ export function MaterialViaPurchase({objectId, onLeave}: ElsewhereProps) {
         kind="secondary"
         onPress={open('/voice', {mode: 'receipt'})}
       />
-      <Button title="Приход вручную" kind="secondary" onPress={open('/purchase/new')} />
+      <Button
+        title="Приход вручную"
+        kind="secondary"
+        onPress={open('/purchase/new', date ? {date} : {})}
+      />
     </Card>
   );
 }
