@@ -279,12 +279,13 @@ test('an expense that was material becomes its purchase, and is paid once', asyn
   await exactly(page, 'Приход вручную').click();
   await radio(page, 'Кабель ВВГ').click();
   await page.getByLabel(/^Количество/).fill('10');
-  await page.getByLabel(/^Цена за единицу/).fill('93');
+  // He had rounded it.
+  await page.getByLabel(/^Цена за единицу/).fill('91');
   await exactly(page, 'Провести приход').click();
   await answer(page, /Такая операция уже записана.*930/s, 'Провести вместо неё');
   await page.goto('/cash');
-  await expectRows(page, 'Ушло 11 130 ₽');
-  await expect(button(page, /^Материал.*Дом.*930/)).toBeVisible();
+  await expectRows(page, 'Ушло 11 110 ₽');
+  await expect(button(page, /^Материал.*Дом.*910/)).toBeVisible();
   await expect(button(page, /^Прочее/)).toBeHidden();
 });
 

@@ -104,6 +104,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
         <Elsewhere
           objectId={place}
           payout={{amount, date: date.iso}}
+          spentId={edited?.id}
           onLeave={(...also) => form.takeAlong('kind', 'category', 'place', ...also)}
         />
       ) : (

@@ -8,6 +8,8 @@ type ElsewhereProps = {
   objectId: string | null;
   /** What was entered of it. */
   payout: {amount: string; date: string | null};
+  /** The stored expense that is corrected. */
+  spentId: string | undefined;
   /** With what goes along beside the place. */
   onLeave: (...taken: ('amount' | 'date')[]) => void;
 };
@@ -37,11 +39,13 @@ export function PayoutViaReports({objectId, payout, onLeave}: ElsewhereProps) {
 }
 
 /** Money for material belongs to a purchase, or the stock would never hear of it. */
-export function MaterialViaPurchase({objectId, payout: {date}, onLeave}: ElsewhereProps) {
-  const open = (pathname: RoutePath, params?: {mode?: string; date?: string}) => () => {
+export function MaterialViaPurchase({objectId, payout, spentId, onLeave}: ElsewhereProps) {
+  const open = (pathname: RoutePath, params?: Record<string, string>) => () => {
     onLeave(...(params?.date ? (['date'] as const) : []));
     router.replace({pathname, params: {...params, ...(objectId && {objectId})}});
   };
+  const {date} = payout;
+  const known = {...(date && {date}), ...(spentId && {spentId})};
   return (
     <Card>
       <Title>Материал - через закупку</Title>
@@ -56,11 +60,7 @@ export function MaterialViaPurchase({objectId, payout: {date}, onLeave}: Elsewhe
         kind="secondary"
         onPress={open('/voice', {mode: 'receipt'})}
       />
-      <Button
-        title="Приход вручную"
-        kind="secondary"
-        onPress={open('/purchase/new', date ? {date} : {})}
-      />
+      <Button title="Приход вручную" kind="secondary" onPress={open('/purchase/new', known)} />
     </Card>
   );
 }

@@ -8,10 +8,10 @@ import {readPurchase} from './read-purchase';
 export function NewPurchaseScreen(params: PurchaseParams) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(readPurchase(db, params));
-  const {jobId, note, amount} = params;
+  const {jobId, spentId, note, amount} = params;
   const words = note && [`«${note}»`, amount && `${amount} ₽`].filter(Boolean).join(' - ');
   return form ? (
-    <PurchaseForm form={form} jobId={jobId} words={words} />
+    <PurchaseForm form={form} jobId={jobId} spentId={spentId} words={words} />
   ) : (
     <EmptyScreen title="Закупка недоступна" hint="Запись уже удалена." />
   );

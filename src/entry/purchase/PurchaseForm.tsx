@@ -77,11 +77,13 @@ type PurchaseFormProps = {
   form: FollowedForm<Dated<OpenedPurchase>>;
   /** The failed job that goes once the purchase is saved. */
   jobId?: string;
+  /** The expense that it was entered as. */
+  spentId?: string;
   /** What he has said of it, to be typed in here. */
   words?: string;
 };
 
-export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
+export function PurchaseForm({form, jobId, spentId, words}: PurchaseFormProps) {
   const db = useWorkspaceDb();
   const {fields: entry, opened, enter} = form;
   const {edited, start} = opened;
@@ -142,7 +144,7 @@ export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
   }, [db, place, docDate, fromCustomer, edited, lines, materials]);
 
   const book = useBookingInPlaceOf(jobId);
-  const bookOnce = useBookOnce(jobId);
+  const bookOnce = useBookOnce(jobId, spentId);
   const save = useSave((write: () => void) => write());
   const typed = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () =>

@@ -32,6 +32,8 @@ export interface PurchaseParams {
   /** The recognition job that is entered by hand here. */
   jobId?: string;
   date?: string;
+  /** An expense that turned out to be this purchase. */
+  spentId?: string;
   /** A material of the edited purchase, and the quantity and the price that it is to have. */
   materialId?: string;
   qty?: string;

@@ -31,9 +31,9 @@ interface Answer {
 
 /**
  * For the button that books a new purchase: where a price is missing, or it stands in the books already, the user is
- * asked first. `jobId` names what it is entered from, if anything.
+ * asked first. `jobId` names what it is entered from, if anything, and `spentId` the expense that it was taken for.
  */
-export function useBookOnce(jobId?: string): Booking {
+export function useBookOnce(jobId?: string, spentId?: string): Booking {
   const db = useWorkspaceDb();
   const closing = useClosing();
   const settle = useBookingInPlaceOf(jobId);
@@ -121,7 +121,7 @@ export function useBookOnce(jobId?: string): Booking {
       if (answered.current) return goOn(input, book);
       const before = input.items.length > 0 ? bookedBefore(db, input, job) : null;
       if (before) return ask(before, input, book);
-      const spent = spentBefore(db, input);
+      const spent = spentBefore(db, input, spentId);
       if (!spent) return goOn(input, book);
       const takePlace: Booking = (_, bookIt) => {
         bookIt();

@@ -194,5 +194,6 @@ it.each<[string, Partial<CashInput>, boolean]>([
   const items = [{material_id: material(), qty: 10, price: 260_00}];
   const receipt = {doc_date: DAY, object_id: house, items, expenses: [petrol]};
   expect(spentBefore(db, receipt)?.id).toBe(isFound ? id : undefined);
+  expect(spentBefore(db, receipt, id)?.id).toBe(id);
   expect(spentBefore(db, {...receipt, is_customer_supplied: true})).toBeNull();
 });

@@ -1,7 +1,7 @@
 import {and, asc, between, eq, isNotNull, isNull, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
-import {findRow} from '#/db/find-row';
+import {findLive, findRow} from '#/db/find-row';
 import {cashOps, objects} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
@@ -156,12 +156,18 @@ export function paidBefore(db: Database, told: CashInput): CashOp | null {
   return bought.find(op => mayBeOfDay(told, op.op_date) && isToldFor(amount, op.amount)) ?? null;
 }
 
-/** What was spent already, where a receipt makes it anew: as one of its expenses, or all of it. */
+/**
+ * What was spent already, where a receipt makes it anew: as one of its expenses, or all of it. The expense `spentId` is
+ * known to be it, whatever its sum.
+ */
 export function spentBefore(
   db: Database,
   {doc_date, items, expenses = [], is_customer_supplied}: PurchaseInput,
+  spentId = '',
 ): CashOp | null {
   if (is_customer_supplied) return null;
+  const known = findLive(db, cashOps, spentId);
+  if (known) return known;
   const amounts = expenses.map(({amount}) => amount);
   const total = kopecks(totalToStore(items) + sumKopecks(amounts));
   const isNear = isNearDay(cashOps.op_date, doc_date, DAYS_APART - 1);
