@@ -9,10 +9,12 @@ import {createWorkType} from '#/ledger/prices/work-types';
 import {listTrash} from '#/ledger/trash/trash';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
-import {openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
+import {dropFromJournal} from '#/team/owner/apply/journal';
+import {openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
 import {acceptanceDoubts} from './acceptance-doubts';
 import type {Decision} from './noted-decisions';
 import {noteDecision} from './noted-decisions';
+import {recoverJournal} from './recovery';
 import {reverseLocal} from './reversal';
 
 /** The owner has entered ten metres of chasing in the hall himself, with all the cable that lay there. */
@@ -82,6 +84,21 @@ it('does so where the server’s answer got lost, and a later pass enters the cr
   await accept(work(pending), {replaced: [own]}, false);
   expect(listOutputs(db)).toHaveLength(1);
   expect(figures().earned).toBe(950_00);
+});
+
+it('does so, too, where another device was quicker to enter the crew’s record', async () => {
+  const {db, deps, work, own, apply, figures} = enteredByOwner();
+  const request = work(pending);
+  // Its records come by sync, and the journal doesn't.
+  const applied_record_ids = await apply({...request, status: 'approved'});
+  dropFromJournal(db, request.id);
+  noteDecision(db, request.id, {replaced: [own]}, deps);
+  await storeFeed(db, [{...request, status: 'applied', applied_record_ids}]);
+  for (const _ of ['pass', 'next pass']) await recoverJournal(db, deps);
+  expect(listOutputs(db)).toHaveLength(1);
+  expect(figures().earned).toBe(950_00);
+  await reverseLocal(db, request.id, 0, deps);
+  expect(listOutputs(db)).toMatchObject([{note: 'Зал', total: 950_00}]);
 });
 
 it('brings his own record back once the acceptance is undone', async () => {

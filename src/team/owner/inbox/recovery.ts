@@ -21,6 +21,9 @@ import {forgetOutcome, isSwept, markSwept, rememberLost} from '#/team/owner/appl
 import {hasOpenUndo, nextOf, presentOf, undoneGens} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
 import {standingRecords} from '#/team/owner/apply/standing-records';
+import {carryOutDecision} from './add-lying';
+import {decisionOn} from './noted-decisions';
+import {enterInstead} from './own-record';
 import {takeBack} from './reversal';
 import {viewsWhere} from './stored-requests';
 
@@ -124,6 +127,12 @@ function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDeps): v
     useUpGiven(tx, request, records, now);
   });
   if (request.status === 'applied') forgetOutcome(request.id);
+  // He has decided about it here, and another device was quicker to enter it. With `parts` that is carried out.
+  const decision = decisionOn(db, request.id);
+  const isOpen = Object.keys(decision).length > 0 && !decision.parts;
+  if (!isOpen || !isInBooks(db, request, records)) return;
+  immediately(db, tx => enterInstead(tx, request, () => records, deps));
+  carryOutDecision(db, request, records, deps);
 }
 
 function recordsOnceMade(db: Database, request: OwnerRequest): RecordRef[] {
