@@ -207,9 +207,10 @@ function readWorkTypes(db: Database): AuditData['workTypes'] {
 
 /** Who creates an object is asked about its namesakes, of which another device may not have heard yet. */
 function readObjectTwins(db: Database): AuditData['objectTwins'] {
-  if (!hadOtherDevice(db)) return [];
+  const all = listObjects(db);
+  if (twinsAmong(all).length === 0 || !hadOtherDevice(db)) return [];
   const owners = objectOwners(db);
-  return twinsAmong(listObjects(db).filter(({id}) => !owners.has(id)));
+  return twinsAmong(all.filter(({id}) => !owners.has(id)));
 }
 
 function twinsAmong(objects: readonly BuildingObject[]): AuditData['objectTwins'] {
