@@ -97,6 +97,9 @@ export function WorksSection({
       prices[row.object_work_id] === undefined || prices[row.object_work_id] === row.price;
     return (isOpen && earlier) || listedPrice(row, prices);
   };
+  /** A wrong work is taken out of a record as it is out of a new one. */
+  const isRemovable = (id: string) =>
+    entry.picked.includes(id) || (isEdit && entry.qty[id] !== undefined);
   const remove = useCallback(
     (id: string) => {
       changeWorks(old => unpickWork(old, id));
@@ -177,7 +180,7 @@ export function WorksSection({
             isJustPicked={row.object_work_id === justPicked}
             changeWorks={changeWorks}
             takePrice={takePrice}
-            remove={entry.picked.includes(row.object_work_id) ? remove : null}
+            remove={isRemovable(row.object_work_id) ? remove : null}
           />
         ))}
         {isEdit && !isCrewObject && (
