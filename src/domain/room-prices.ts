@@ -64,6 +64,18 @@ const isOfAll = ({name, zone}: LineInRoom): boolean =>
 export const mayBeFor = ({name, priced_room}: LineInRoom, room: string): boolean =>
   priced_room !== undefined && Boolean(roomsCalledSo(name)?.test(room));
 
+const ROOM =
+  /^(?:кухня|столовая|санузел|с\/у|туалет|ванная|душевая|комната|спальня|детская|зал|гостиная|кабинет|коридор|прихожая|холл|балкон|лоджия|кладовая|гардеробная|постирочная|котельная)(?:-\p{L}+| комната)?(?: \d+)?$/iu;
+
+/** The room that «Кухня под ключ» is the price of, wherever it is recorded. */
+export function roomOfPrice(name: string): string | undefined {
+  const room = name
+    .replaceAll(OF_WHOLE, ' ')
+    .replace(/[\s,.]+/g, ' ')
+    .trim();
+  return isOwnPrice({name}) && ROOM.test(room) ? room : undefined;
+}
+
 type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
 
 /** Those that stand for this work, or for all in this room. */

@@ -6,7 +6,7 @@ import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, requireVolumes} from '#/ledger/output/outputs';
-import {asKnownRoom} from '#/ledger/output/same-room';
+import {inItsRooms} from '#/ledger/output/same-room';
 import {isBegun} from '#/ledger/prices/typed-work';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
@@ -45,10 +45,8 @@ export function postOutput(
   // Together, or an app killed in between would offer the posted work once more.
   db.transaction(tx => {
     if (mode === 'new') takeDraft(tx, state, deps);
-    if (!edited) {
-      return createOutput(tx, {...input, note: asKnownRoom(tx, input)}, deps);
-    }
-    updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
+    if (edited) return void updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
+    for (const part of inItsRooms(tx, input)) createOutput(tx, part, deps);
   });
 }
 

@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {deleteOutput} from './output-edits';
-import {asKnownRoom, roomsOn} from './same-room';
+import {asKnownRoom, inItsRooms, roomsOn} from './same-room';
 
 test.each([
   ['136', 'Кабинет 136'],
@@ -65,4 +65,28 @@ test('an object has the rooms of its live work, the latest first and each once',
   enter(other, 'Кухня', 7);
   deleteOutput(db, enter(flat, 'Подвал', 7), deps);
   expect([...roomsOn(db, flat).values()]).toEqual(['4-я квартира', 'Холл']);
+});
+
+test('records each price of a contract in its room, and all else together', () => {
+  const {db, object, workType, priced, work} = openWorkBooks();
+  const object_id = object();
+  for (const note of ['Спальня 1', 'Спальня 2']) work(object_id, priced(object_id, 100), {note});
+  const line = (name: string) => ({object_work_id: priced(object_id, 100, workType(name)), qty: 1});
+  const [kitchen, bath, room, whole, point, door, bedroom] = [
+    ...['Кухня под ключ', 'Санузел под ключ', 'Комната 2 под ключ', 'Квартира под ключ'],
+    ...['Электроточка под ключ', 'Дверь под ключ', 'Спальня под ключ'],
+  ].map(line);
+  const items = [kitchen!, bath!, room!, whole!, point!, door!, bedroom!];
+  const photo_uris = ['file:///1.jpg'];
+  const parts = (note: string | null) =>
+    inItsRooms(db, {object_id, work_date: '2026-03-10', note, items, writeoffs: [], photo_uris});
+  expect(parts(null).map(part => [part.note, part.items.length, part.photo_uris!.length])).toEqual([
+    [null, 4, 1],
+    ['Кухня', 1, 0],
+    ['Санузел', 1, 0],
+    ['Комната 2', 1, 0],
+  ]);
+  expect(parts('Санузел').map(part => part.note)).toEqual([
+    ...['Санузел', 'Кухня', 'Санузел', 'Комната 2'],
+  ]);
 });

@@ -5,8 +5,10 @@ import {objectWorks, outputs, workTypes} from '#/db/schema/ledger';
 import {
   crewInNote,
   customerZone,
+  groupBy,
   roomKey,
   roomNamed,
+  roomOfPrice,
   searchedWords,
   tokensOf,
   WHOLE,
@@ -75,7 +77,7 @@ export function roomsOn(db: Database, objectId: string): Map<string, string> {
 export function asKnownRoom(db: Database, {object_id, note, items}: NewWork): Note {
   const key = roomKey(note);
   const rooms = roomsOn(db, object_id);
-  if (!key) return roomOfPrice(db, items, [...rooms.values()]) ?? note;
+  if (!key) return roomNamedBy(db, items, [...rooms.values()]) ?? note;
   if (rooms.has(key)) return note;
   // Of several spellings the fullest.
   const [meant, ...others] = [...rooms.keys()]
@@ -84,22 +86,52 @@ export function asKnownRoom(db: Database, {object_id, note, items}: NewWork): No
   return meant && others.every(other => isSpeltAlike(meant, other)) ? rooms.get(meant) : note;
 }
 
-function roomOfPrice(
+const namesOf = (db: Database, items: NewWork['items']) =>
+  db
+    .select({id: objectWorks.id, name: workTypes.name})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(
+      isOneOf(
+        objectWorks.id,
+        items.map(line => line.object_work_id),
+      ),
+    )
+    .all();
+
+function roomNamedBy(
   db: Database,
   items: NewWork['items'],
   rooms: readonly string[],
 ): string | undefined {
-  const ids = items.map(line => line.object_work_id);
-  const works = db
-    .select({name: workTypes.name})
-    .from(objectWorks)
-    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
-    .where(isOneOf(objectWorks.id, ids))
-    .all();
   const [room, ...others] = new Set(
-    works.map(({name}) => (name.includes(WHOLE) ? roomNamed(name, rooms) : undefined)),
+    namesOf(db, items).map(({name}) => (name.includes(WHOLE) ? roomNamed(name, rooms) : undefined)),
   );
   return others.length === 0 ? room : undefined;
+}
+
+/**
+ * New work as it is recorded. A contract is entered at once, «Кухня под ключ» and «Санузел под ключ», and each room is
+ * billed when it is ready: so each price stands in its room, in a record of its own. All else stays together.
+ */
+export function inItsRooms(db: Database, input: OutputInput): OutputInput[] {
+  const known = [...roomsOn(db, input.object_id).keys()];
+  // «Спальня под ключ» may be for either of two bedrooms.
+  const isClear = (key: string | null) =>
+    known.every(other => other === key || !other.split(' ').includes(key ?? ''));
+  const roomOf = new Map(
+    namesOf(db, input.items).map(({id, name}) => {
+      const room = roomOfPrice(name);
+      return [id, isClear(roomKey(room)) ? room : undefined];
+    }),
+  );
+  const rooms = [...groupBy(input.items, line => roomOf.get(line.object_work_id))].sort(
+    ([one], [other]) => Number(Boolean(one)) - Number(Boolean(other)),
+  );
+  return rooms.map(([room, items], i) => {
+    const part = i === 0 ? input : {...input, writeoffs: [], photo_uris: []};
+    return {...part, items, note: asKnownRoom(db, {...input, items, note: room ?? input.note})};
+  });
 }
 
 /**

@@ -23,7 +23,7 @@ import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outp
 import {createOutput, qtyByMaterial} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
-import {asKnownRoom, isOtherRoom} from '#/ledger/output/same-room';
+import {inItsRooms, isOtherRoom} from '#/ledger/output/same-room';
 import {
   beyondSpent,
   spentBeforeWork,
@@ -329,13 +329,14 @@ function bookWork(
   };
   byRoom(tx, dictation, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
     const items = lines.map(line => workLine(line, works));
-    const note = asKnownRoom(tx, {...day, ...room, items});
     const photo_uris = i === 0 ? draft.photos : [];
-    const id = createOutput(tx, {...day, ...said, ...room, note, items, photo_uris}, deps);
-    if (!draft.leftOut?.length) return;
-    // What is new of a day that was told again may be as much as what stands there.
-    const {work_date: date, object_id, total: amount} = getOutputForEdit(tx, id)!.output;
-    acceptRepeated(tx, {date, object_id, amount}, deps);
+    for (const part of inItsRooms(tx, {...day, ...said, ...room, items, photo_uris})) {
+      const id = createOutput(tx, part, deps);
+      if (!draft.leftOut?.length) continue;
+      // What is new of a day that was told again may be as much as what stands there.
+      const {work_date: date, object_id, total: amount} = getOutputForEdit(tx, id)!.output;
+      acceptRepeated(tx, {date, object_id, amount}, deps);
+    }
   });
 }
 
