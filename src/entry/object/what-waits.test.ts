@@ -255,7 +255,7 @@ test.each([300_00, 1_500_00])(
       expect.stringMatching(
         `на ${formatRub(beyond).replaceAll('\u00a0', ' ')} больше.* ${advice}`,
       ) as unknown;
-    const atOnce = named('Если это цена за всё, так и нажмите');
+    const atOnce = named('Если столько и договорились, нажмите');
     expect(texts()).toEqual([atOnce]);
 
     const period = {from: '2026-03-10', to: '2026-03-10'};

@@ -14,7 +14,7 @@ import {acceptVerbally, sendReport} from './sent-reports';
 
 const [FIRST, TODAY] = ['2026-02-04', '2026-03-10'];
 
-type Payments = readonly (readonly [day: string, amount: number])[];
+type Payments = readonly (readonly [day: string, amount: number, note?: string])[];
 
 /** A visit on the first day, and another job later. */
 function calledAgain({price = 2_700_00, cable = 0, payments = [] as Payments, next = TODAY}) {
@@ -25,7 +25,9 @@ function calledAgain({price = 2_700_00, cable = 0, payments = [] as Payments, ne
   const writeoffs = cable > 0 ? [{material_id: used, qty: cable}] : [];
   work(priced('Выезд', price), 1, FIRST, {writeoffs});
   const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
-  for (const [op_date, amount] of payments) createCashOp(db, {...payment, op_date, amount}, deps);
+  for (const [op_date, amount, note] of payments) {
+    createCashOp(db, {...payment, op_date, amount, note}, deps);
+  }
   deps.at(`${TODAY}T15:00:00.000Z`);
   work(priced('Щит', 6_000_00), 1, next);
   return books;
@@ -59,6 +61,13 @@ it.each<[string, Payments, billed: number, owed: number, ahead: number, cable?: 
   ['far above the list', [[FIRST, 9_000_00]], 9_000_00, 0, 0],
   ['but for most of its material', [VISIT], 7_700_00, 5_000_00, 0, 100],
   ['and ahead for the next one', [VISIT, CABLE, ['2026-03-05', 1_000_00]], 3_200_00, 0, 1_000_00],
+  [
+    'and ahead for the next one on its day',
+    [VISIT, [FIRST, 3_000_00, 'аванс за щит']],
+    2_700_00,
+    0,
+    3_000_00,
+  ],
 ])('bills a job apart that was paid on the doorstep: %s', (...story) => {
   const [, payments, billed, owed, ahead, cable = 10] = story;
   const {db, deps, site} = calledAgain({cable, payments});

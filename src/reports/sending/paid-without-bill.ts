@@ -13,10 +13,12 @@ import {
   isWorthReminding,
   kopecks,
   reportTotals,
+  sumKopecks,
   wholeDue,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
+import {isToldAsAdvance} from '#/ledger/money/refunds';
 import {isJobOver, paidBeyondBills, roundedUp} from '#/reports/editor/extras';
 import {billedWork, linesToBill} from '#/reports/lines/never-billed';
 import {ROUNDING} from '#/reports/lines/rounding';
@@ -66,9 +68,13 @@ export function paidWithoutBill(db: Database, objectId: string, period: Period):
   const lines = linesToBill(db, objectId, {from, to: until});
   const {billed} = reportTotals(lines);
   const since = paymentsIn(db, objectId, {from: until, to: dayFrom(next, -1)});
+  const aheadBy = (day: string) =>
+    sumKopecks(since.flatMap(op => (op.op_date <= day && isToldAsAdvance(op) ? op.amount : [])));
   // What he has paid later may be ahead on the next job.
   const [closest] = [until, ...since.map(({op_date}) => op_date)]
-    .map(paidOn => ({paidOn, paid: paidBeyondBills(db, objectId, paidOn)}))
+    .map(paidOn => {
+      return {paidOn, paid: kopecks(paidBeyondBills(db, objectId, paidOn) - aheadBy(paidOn))};
+    })
     .sort((a, b) => Math.abs(a.paid - billed) - Math.abs(b.paid - billed));
   const {paid, paidOn} = closest!;
   const work = billedWork(lines);
@@ -104,7 +110,9 @@ export function billPaidJob(db: Database, draftId: string, deps: ServiceDeps): v
     const report_id = acceptVerbally(tx, {objectId, period: {from, to: until}, lines}, deps);
     // The draft was made first, and would be paid first.
     const payments = paymentsIn(tx, objectId, {from: '0001-01-01', to: paidOn}).filter(
-      op => op.report_id === null || op.report_id === draftId,
+      op =>
+        (op.report_id === null || op.report_id === draftId) &&
+        !(op.op_date >= until && isToldAsAdvance(op)),
     );
     let left = paid;
     for (const {id, amount} of payments) {

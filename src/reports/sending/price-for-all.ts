@@ -57,7 +57,7 @@ export function paidBeyond(
     };
   }
   return {
-    text: `${paid} Если это цена за всё, так и нажмите, иначе эти деньги останутся вашим долгом.`,
+    text: `${paid} Если столько и договорились, нажмите «Это цена за всё», иначе эти деньги останутся вашим долгом.`,
     settle: {label: 'Это цена за всё', book: deps => billForAll(db, objectId, beyond, deps)},
   };
 }
