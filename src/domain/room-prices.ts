@@ -60,9 +60,13 @@ function roomsCalledSo(name: string): RegExp | undefined {
 const isOfAll = ({name, zone}: LineInRoom): boolean =>
   roomsCalledSo(name)?.test(zone!) || roomNamed(name, [zone!]) !== undefined;
 
+/** «Санузел под ключ» may be the price of «Ванная». */
+export const isCalledLike = (name: string, room: string): boolean =>
+  Boolean(roomsCalledSo(name)?.test(room));
+
 /** «Санузел под ключ» was recorded without a place, and may be for «Ванная» besides «Санузел»: only the user knows. */
 export const mayBeFor = ({name, priced_room}: LineInRoom, room: string): boolean =>
-  priced_room !== undefined && Boolean(roomsCalledSo(name)?.test(room));
+  priced_room !== undefined && isCalledLike(name, room);
 
 const ROOM =
   /^(?:кухня|столовая|санузел|с\/у|туалет|ванная|душевая|комната|спальня|детская|зал|гостиная|кабинет|коридор|прихожая|холл|балкон|лоджия|кладовая|гардеробная|постирочная|котельная)(?:-\p{L}+| комната)?(?: \d+)?$/iu;

@@ -86,7 +86,7 @@ test('records each price of a contract in its room, and all else together', () =
     ['Санузел', 1, 0],
     ['Комната 2', 1, 0],
   ]);
-  expect(parts('Санузел').map(part => part.note)).toEqual([
-    ...['Санузел', 'Кухня', 'Санузел', 'Комната 2'],
-  ]);
+  expect(parts('Ванная').map(part => part.note)).toEqual(['Ванная', 'Кухня', 'Комната 2']);
+  const only = {object_id, work_date: '2026-03-10', note: 'Кухня-гостиная', writeoffs: []};
+  expect(inItsRooms(db, {...only, items: [kitchen!]})).toMatchObject([{note: 'Кухня-гостиная'}]);
 });

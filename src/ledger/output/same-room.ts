@@ -119,12 +119,14 @@ export function inItsRooms(db: Database, input: OutputInput): OutputInput[] {
   // «Спальня под ключ» may be for either of two bedrooms.
   const isClear = (key: string | null) =>
     known.every(other => other === key || !other.split(' ').includes(key ?? ''));
-  const roomOf = new Map(
-    namesOf(db, input.items).map(({id, name}) => {
-      const room = roomOfPrice(name);
-      return [id, isClear(roomKey(room)) ? room : undefined];
-    }),
-  );
+  const prices = namesOf(db, input.items).flatMap(({id, name}) => {
+    const room = roomOfPrice(name);
+    return room && isClear(roomKey(room)) ? [[id, room] as const] : [];
+  });
+  // Whoever names the room calls it so, whatever its price says.
+  const isNamed = (room: string) =>
+    Boolean(roomKey(input.note)) && (prices.length === 1 || mayBeOneRoom(room, input.note));
+  const roomOf = new Map(prices.filter(([, room]) => !isNamed(room)));
   const rooms = [...groupBy(input.items, line => roomOf.get(line.object_work_id))].sort(
     ([one], [other]) => Number(Boolean(one)) - Number(Boolean(other)),
   );

@@ -6,6 +6,7 @@ import {
   formatRub,
   groupBy,
   isBilledPrice,
+  isCalledLike,
   isFlatPrice,
   isFromEarlier,
   isPartOfPrice,
@@ -103,7 +104,20 @@ export function besidePrices<Line extends ReportLine>(
   const prices = bill.filter(line => line.qty_billed > 0 && isPrice(line));
   const notes = prices.flatMap(price => {
     const other = otherRoomOf(price);
-    if (isRoomPrice(price) && !other) return [];
+    if (isRoomPrice(price) && !other) {
+      // Where nothing was done in the room of that name, another one of its kind may be meant.
+      const isBegun = all.some(
+        line => line.kind === 'work' && line.zone === price.zone && !isPrice(line),
+      );
+      const mayBeIt = ({zone}: ReportLine) =>
+        zone !== undefined &&
+        isCalledLike(price.name, zone) &&
+        // «Санузел 2» is another one than «Санузел».
+        roomNamed(zone.replace(/\d+/g, ''), [price.zone!.replace(/\d+/g, '')]) === undefined &&
+        chargesOfRoom(all, {zone}).length === 0;
+      const lead = `Рядом с «${price.name}» выставлены работы похожей комнаты`;
+      return isBegun ? [] : noteOn(lead, ordinary.filter(mayBeIt));
+    }
     const room = other ?? roomOf(price);
     const beside = ordinary.filter(line => !room || (roomOf(line) ?? room) === room);
     return noteOn(`Рядом с «${price.name}» выставлены другие работы`, beside);
