@@ -152,7 +152,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           objects={objects}
           value={object.id}
           onChange={move}
-          onNewObject={makeObject}
+          onNewObject={siteDoubt ? undefined : makeObject}
         />
         <Muted>{`«${result.transcript}»`}</Muted>
         {besides.length > 0 && <Body>{`Дальше: ${besides.map(partInWords).join('; ')}`}</Body>}
