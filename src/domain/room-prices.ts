@@ -38,11 +38,13 @@ export const isFlatPrice = (line: LineInRoom): boolean =>
   isBilledPrice(line) && FLAT.test(line.name);
 
 /** What one room is called: «Санузел под ключ» in «Ванная» is its price, and on «2 этаж» a part of the work. */
-const ONE_ROOM = [
+const CALLED_ALIKE = [
   'санузел|с/у|туалет|ванная(?: комната)?',
   'комната|спальня|детская|зал|гостиная|кабинет',
   'коридор|прихожая',
-].map(names => new RegExp(`(?<!\\p{L})(?:${names})(?!\\p{L})`, 'iu'));
+];
+
+const ONE_ROOM = CALLED_ALIKE.map(names => new RegExp(`(?<!\\p{L})(?:${names})(?!\\p{L})`, 'iu'));
 
 const isPriceOfPlace = (line: LineInRoom): boolean =>
   Boolean(line.zone) && (isAgreedSum(line) || (isBilledPrice(line) && isOfAll(line)));
@@ -68,8 +70,13 @@ export const isCalledLike = (name: string, room: string): boolean =>
 export const mayBeFor = ({name, priced_room}: LineInRoom, room: string): boolean =>
   priced_room !== undefined && isCalledLike(name, room);
 
-const ROOM =
-  /^(?:кухня|столовая|санузел|с\/у|туалет|ванная|душевая|комната|спальня|детская|зал|гостиная|кабинет|коридор|прихожая|холл|балкон|лоджия|кладовая|гардеробная|постирочная|котельная)(?:-\p{L}+| комната)?(?: \d+)?$/iu;
+const OTHER_ROOMS =
+  'кухня|столовая|душевая|холл|балкон|лоджия|кладовая|гардеробная|постирочная|котельная';
+
+const ROOM = new RegExp(
+  `^(?:${[...CALLED_ALIKE, OTHER_ROOMS].join('|')})(?:-\\p{L}+| комната)?(?: \\d+)?$`,
+  'iu',
+);
 
 /** The room that «Кухня под ключ» is the price of, wherever it is recorded. */
 export function roomOfPrice(name: string): string | undefined {

@@ -51,8 +51,8 @@ export function readLying(db: Database, objectId: string, date: string | undefin
   return (today: string, filled?: Filled<ProposedWriteoffs> | null): ProposedWriteoffs | null => {
     const lying = lyingStock(db, objectId);
     const left = leftToOwner(lying, boughtByCrews(db, objectId, lying));
+    if (left.length === 0) return null;
     const read = lyingLines(left, normsUnmet(db, objectId));
-    if (read.length === 0) return null;
     const before = {start: filled?.start.lines ?? [], current: filled?.fields.lines ?? []};
     const lines = keyedAs(read, before, line => line.material_id);
     return withDate({date: date ?? today, start: {place: objectId, lines}});

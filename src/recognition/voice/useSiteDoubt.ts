@@ -82,11 +82,7 @@ export function useSiteDoubt(
     const buttons = tellApart(likely.length > 0 ? likely : calledBefore, whereabouts)
       .slice(0, MOST_OFFERED)
       .map(wayTo);
-    const newObject = {
-      title: 'Новый объект',
-      icon: 'plus',
-      onPress: makeObject,
-    } as const;
+    const newObject = {title: 'Новый объект', icon: 'plus', onPress: makeObject} as const;
     return isUnknown
       ? {text: notOpen ? `${said} ${notOpen}` : said, buttons: [...buttons, newObject]}
       : {text: said, buttons};

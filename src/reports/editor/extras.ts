@@ -20,7 +20,7 @@ import {
   sumKopecks,
 } from '#/domain';
 import {amountToStore} from '#/ledger/limits';
-import {listCashOps, receivedByObject} from '#/ledger/money/cash';
+import {isCustomerPayment, receivedByObject} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getObject} from '#/ledger/objects/objects';
@@ -195,8 +195,13 @@ export function isJobOver(db: Database, objectId: string, period: Period): boole
     .from(outputs)
     .where(and(eq(object_id, objectId), isNull(deleted_at), between(day, period.from, period.to)))
     .all();
-  const payments = listCashOps(db, {objectId, period}).filter(({kind}) => kind === 'in');
-  const paidOn = new Set(payments.map(({op_date}) => op_date));
+  const {op_date, object_id: paidFor} = cashOps;
+  const payments = db
+    .selectDistinct({op_date})
+    .from(cashOps)
+    .where(and(isCustomerPayment, eq(paidFor, objectId), between(op_date, period.from, period.to)))
+    .all();
+  const paidOn = new Set(payments.map(payment => payment.op_date));
   return visits.length > 0 && visits.every(visit => paidOn.has(visit.day));
 }
 
