@@ -6,6 +6,7 @@ import {CASH_KINDS, formatPeriod, parseRubles} from '#/domain';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {worksWithCrews} from '#/ledger/crews/inbox';
+import {changePayment} from '#/reports/sending/price-for-all';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
 import type {CashInput} from '#/ledger/money/cash';
@@ -67,7 +68,9 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const missing = category ? 'Выберите объект, за который заплатили.' : 'Выберите категорию.';
   const isMissing = !category || (category === 'customer_payment' && !place);
   const book = useBookCash();
-  const correct = useSave((id: string, op: CashInput) => void updateCashOp(db, id, op, seedDeps));
+  const correct = useSave((id: string, op: CashInput) =>
+    changePayment(db, id, tx => updateCashOp(tx, id, op, seedDeps), seedDeps),
+  );
   const save = (op: CashInput) => {
     if (edited) return askAboutSum(db, op, edited, () => correct(edited.id, op));
     const other = owedOnOther(db, op);

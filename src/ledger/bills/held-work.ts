@@ -12,6 +12,8 @@ import {
   coveredByOwnLines,
   customerZone,
   groupBy,
+  isBargain,
+  isForAll,
   isRoomPrice,
   kopecks,
   lineAmount,
@@ -37,7 +39,7 @@ export type HeldLine = Pick<
   | 'price_billed'
   | 'price_overridden'
   | 'zone'
-> & {id: string; isListed: boolean};
+> & {id: string; isListed: boolean; format: string | null};
 
 /** What the lines of each report have from the books, by its id. */
 export function recordedLines(db: Database, reportIds: readonly string[]): Map<string, HeldLine[]> {
@@ -47,10 +49,11 @@ export function recordedLines(db: Database, reportIds: readonly string[]): Map<s
     .select({
       ...{report_id, kind, name, source_id, qty_fact, price_fact},
       ...{id: reportLines.id, zone: reportLines.zone},
-      ...{qty_billed, price_billed, price_overridden},
+      ...{qty_billed, price_billed, price_overridden, format: reports.format},
       isListed: sql<boolean>`${workTypes.id} is not null`.mapWith(Boolean),
     })
     .from(reportLines)
+    .innerJoin(reports, eq(reports.id, report_id))
     .leftJoin(workTypes, and(eq(workTypes.id, source_id), isNull(workTypes.deleted_at)))
     .where(and(isOneOf(report_id, reportIds), isNull(reportLines.deleted_at)))
     .orderBy(asc(storageOrder(reportLines)))
@@ -236,6 +239,17 @@ function changesOfLeftOut(
   });
 }
 
+/** One price was agreed on the doorstep for everything: it stays, whatever the records turn out to be. */
+export function isPriceForAll(
+  held: readonly HeldLine[],
+  recorded: readonly RecordedWork[],
+): boolean {
+  const work = sumKopecks(recorded.map(({amount}) => amount));
+  const billed = sumKopecks(held.map(line => lineAmount(line.qty_billed, line.price_billed)));
+  const isAgreed = held.some(line => line.format === 'verbal' && isForAll(line));
+  return isAgreed && work > 0 && isBargain(billed, work);
+}
+
 /** How the work of each of these reports stands to what the books have of it by now. */
 export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<string, ChangedWork> {
   if (bills.length === 0) return new Map();
@@ -248,8 +262,12 @@ export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<str
   return new Map(
     bills.map(bill => {
       const recorded = works.get(bill.id) ?? [];
-      const billed = billedWorks(lines.get(bill.id) ?? [], recorded);
+      const held = lines.get(bill.id) ?? [];
+      const billed = billedWorks(held, recorded);
       const added = billed.map(work => Math.max(0, growthOf(work)));
+      if (isPriceForAll(held, recorded)) {
+        return [bill.id, {unrecorded: 0, covered: sumKopecks(added)}];
+      }
       const left = changesOfLeftOut(db, bill, recorded, prices.get(bill.objectId)!, linesOf);
       const gone = sumKopecks([...billed.map(billedBeyondBooks), ...left.map(work => work.gone)]);
       const covered = sumKopecks([...billed.map(risenApart), ...left.map(work => work.grown)]);

@@ -28,6 +28,7 @@ import {
   placeKey,
   reportTotals,
   roomKey,
+  roundedWithin,
   shownAgain,
   stillLeft,
   visibleLines,
@@ -42,7 +43,6 @@ import type {SentPeriod} from '#/reports/records/records';
 import {liveReport, periodOf, reportsOfDays, reportSplitZones} from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
-import {roundedWithin} from './rounding';
 import {inWaitingRooms, usedMaterial} from './waiting-material';
 
 export interface DraftLines {
@@ -73,11 +73,10 @@ export function reportDraft(
   unsaved?: UnsavedEdits,
 ): DraftLines {
   const id = reportId ?? reportsOfDays(db, objectId, period)[0]?.id;
-  const {sentTotal, ...draft} = ofRecords(db, objectId, period, workRows, id, unsaved);
+  const {sent, ...draft} = ofRecords(db, objectId, period, workRows, id, unsaved);
   const now = withLeftOutNow(db, objectId, period, draft.lines);
   const lines = applyMarkup(now, draft.markup);
-  if (sentTotal === null) return {...draft, lines};
-  return {...draft, lines: roundedWithin(sentTotal, lines, draft.includeMaterials)};
+  return {...draft, lines: sent ? roundedWithin(lines, {...draft, ...sent}) : lines};
 }
 
 /** What it charges of what earlier bills have left out follows their records, and goes where one charges it after all. */
@@ -206,9 +205,13 @@ function ofRecords(
   workRows: readonly FactRow[],
   id?: string,
   unsaved?: UnsavedEdits,
-): DraftLines & {sentTotal: Money | null} {
-  const isSent =
-    id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
+): DraftLines & {sent: {total: Money; isVerbal: boolean} | undefined} {
+  const head = db
+    .select({format: reports.format})
+    .from(reports)
+    .where(and(eq(reports.id, id ?? ''), isNotNull(reports.sent_at)))
+    .get();
+  const isSent = id !== undefined && head !== undefined;
   const storedAt = linesStoredAt(db, id);
   const stored = linesInRooms(db, objectId, {id, ...period}, storedAt);
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
@@ -238,7 +241,10 @@ function ofRecords(
     markup,
     dropped: droppedEdits(before, linesToStore(carried, includeMaterials)),
     includeMaterials,
-    sentTotal: isSent ? reportTotals(visibleLines(before, includeMaterials)).billed : null,
+    sent: head && {
+      total: reportTotals(visibleLines(before, includeMaterials)).billed,
+      isVerbal: head.format === 'verbal',
+    },
   };
 }
 

@@ -19,7 +19,7 @@ import {
   visibleLines,
 } from '#/domain';
 import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
-import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
+import {changesOfWork, isPriceForAll, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -101,11 +101,13 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const isCorrected = recorded.some(work => work.last_change > readAt(report));
     const used = material.filter(({date}) => isWithin(date, periodOf(report)));
     const isChanged = isOtherWork || isCorrected || hasOtherMaterial(held, used);
-    return {report, held, isOtherWork, isChanged};
+    return {report, held, isOtherWork, isChanged, isSettled: isPriceForAll(held, recorded)};
   });
-  return compared.flatMap(({report, held, isOtherWork, isChanged}): ReportChange[] => {
+  return compared.flatMap(({report, held, isSettled, ...is}): ReportChange[] => {
+    const {isOtherWork, isChanged} = is;
     // Its lines are still to come from another device.
-    if (!sent.includes(report) || (held.length === 0 && report.total_fact > 0)) return [];
+    if (!sent.includes(report) || isSettled || (held.length === 0 && report.total_fact > 0))
+      return [];
     const {id, total_billed: inReport} = report;
     const same = {id, period: periodOf(report), inReport, now: inReport};
     const saved = isHeldEarlier(db, report) ? [{...same, isSaved: true}] : [];

@@ -11,6 +11,8 @@ import {
   overrideLinePrice,
   reportTotals,
   roomsOf,
+  FOR_ALL,
+  isForAll,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {isJobOver, paidBeyondBills, roundedUp, unbilledExpenses} from '#/reports/editor/extras';
@@ -21,7 +23,6 @@ import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import type {OtherBill} from '#/reports/lines/room-prices';
 import {besidePrices} from '#/reports/lines/room-prices';
-import {isRoundedUp, ROUNDING} from '#/reports/lines/rounding';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
@@ -67,10 +68,11 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     () => (isOpen && period ? paidWithoutBill(db, objectId, period) : null),
     [db, objectId, isOpen, period],
   );
-  if (paidJob) {
+  if (paidJob && period) {
     const onPress = () => {
       desk.saveNow();
-      if (attempt(() => billPaidJob(db, session.head!.id, seedDeps))) desk.reload();
+      const bill = () => billPaidJob(db, objectId, period, seedDeps, session.head!.id);
+      if (attempt(bill)) desk.reload();
     };
     unbilled.unshift({text: paidJobNote(paidJob), label: 'Провести отдельно', onPress});
   }
@@ -103,21 +105,21 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     [db, objectId, isOpen, period],
   );
   const beyond = paidJob ? 0 : roundedUp(paid, billed, isOver);
-  const rounding = lines.find(isRoundedUp);
+  const rounding = lines.find(isForAll);
   if (rounding) {
     // The price for everything stays what it is, whatever is recorded after it.
     const sum = kopecks(rounding.price_billed + paid - billed);
     if (sum > 0 && isWorthReminding(Math.abs(paid - billed))) {
       const changed = overrideLinePrice(rounding, sum);
       unbilled.push({
-        text: `Заказчик заплатил ${formatRub(paid)}, а в отчёте с «${ROUNDING}» ${formatRub(billed)}. Если это цена за всё, пересчитайте строку.`,
+        text: `Заказчик заплатил ${formatRub(paid)}, а в отчёте с «${FOR_ALL}» ${formatRub(billed)}. Если это цена за всё, пересчитайте строку.`,
         label: 'Пересчитать',
         onPress: () => desk.tell({type: 'linesEdited', lines: replaceLine(lines, changed)}),
       });
     }
   } else if (beyond > 0) {
     const text = `Заказчик уже заплатил на ${formatRub(beyond)} больше. Если это не аванс, а цена за всё, добавьте их и отправьте отчёт или нажмите «Принят на словах», иначе они останутся вашим долгом.`;
-    charge(ROUNDING, beyond, text);
+    charge(FOR_ALL, beyond, text);
   }
 
   const leftBefore = useOfDays(leftOutBefore, open);

@@ -77,7 +77,7 @@ it.each<[string, Payments, billed: number, owed: number, ahead: number, cable?: 
   const {lines} = desk.session();
   desk.tell({type: 'linesEdited', lines: leaveOut(lines, lines[0]!)});
   desk.saveNow();
-  billPaidJob(db, id, deps);
+  billPaidJob(db, site, periodOf(getReportHead(db, id)!), deps, id);
   desk.reload();
   const {lines: left, dropped} = desk.session();
   expect([left.map(({name}) => name), dropped]).toEqual([['Щит'], []]);
@@ -99,7 +99,7 @@ it('leaves an earlier bill what was paid for it', () => {
   acceptVerbally(db, {objectId: site, period, lines: startLines(db, site, period)}, deps);
   work(priced('Замок', 900_00), 1, second);
   const id = createReport(db, site, days => startLines(db, site, days), deps);
-  billPaidJob(db, id, deps);
+  billPaidJob(db, site, periodOf(getReportHead(db, id)!), deps, id);
   const [bill] = reportsOfDays(db, site, {from: '2026-02-05', to: second});
   const paidFor = listCashOps(db, {objectId: site}).map(({report_id}) => report_id);
   expect(paidFor).toEqual([bill!.id, null]);
@@ -114,7 +114,7 @@ it('counts for that job all parts of its price, whatever was spent between them'
   const expense = {kind: 'out', category: 'other', object_id: site, op_date: '2026-02-05'} as const;
   for (let amount = 1; amount <= 100; amount++) createCashOp(db, {...expense, amount}, deps);
   createCashOp(db, {...payment, amount: 700_00, op_date: '2026-02-06'}, deps);
-  billPaidJob(db, id, deps);
+  billPaidJob(db, site, periodOf(getReportHead(db, id)!), deps, id);
   const period = periodOf(getReportHead(db, id)!);
   sendReport(db, id, {period, lines: startLines(db, site, period), format: 'pdf'}, deps);
   expect([...reportPayments(db, site).values()]).toMatchObject([

@@ -6,23 +6,22 @@ import {cashOps, outputs} from '#/db/schema/ledger';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   dayFrom,
-  extraLine,
   formatDate,
   formatRub,
-  isRounding,
   isWorthReminding,
   kopecks,
   reportTotals,
   sumKopecks,
   wholeDue,
+  isBargain,
+  upTo,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {isToldAsAdvance} from '#/ledger/money/refunds';
 import {isJobOver, paidBeyondBills, roundedUp} from '#/reports/editor/extras';
 import {billedWork, linesToBill} from '#/reports/lines/never-billed';
-import {ROUNDING} from '#/reports/lines/rounding';
-import {liveReport, overlappingReport, periodOf, saveReport} from '#/reports/records/records';
+import {overlappingReport, saveReport} from '#/reports/records/records';
 import {acceptVerbally} from './sent-reports';
 
 /** Whoever has work again after so many days has called for another job. */
@@ -33,7 +32,7 @@ interface PaidJob {
   until: string;
   paid: Money;
   paidOn: string;
-  /** By how much that is more than was recorded. */
+  /** By how much that is more than was recorded, or less where the price was agreed on the doorstep. */
   beyond: Money;
   /** As a bill of what was agreed on for it. */
   lines: ReportLine[];
@@ -78,36 +77,42 @@ export function paidWithoutBill(db: Database, objectId: string, period: Period):
     .sort((a, b) => Math.abs(a.paid - billed) - Math.abs(b.paid - billed));
   const {paid, paidOn} = closest!;
   const work = billedWork(lines);
-  const beyond = roundedUp(paid, billed, isJobOver(db, objectId, {from, to: until}));
+  const isOver = isJobOver(db, objectId, {from, to: until});
+  const isLess = isWorthReminding(work - paid);
+  const beyond = isLess ? kopecks(paid - billed) : roundedUp(paid, billed, isOver);
   const isAhead = isWorthReminding(paid - billed) && beyond === 0;
-  if (!isWorthReminding(paid) || isWorthReminding(work - paid) || isAhead) return null;
+  const isOpen = isLess && !(isOver && isBargain(paid, billed));
+  if (!isWorthReminding(paid) || isOpen || isAhead) return null;
   // He may have paid for the work alone.
   const due = wholeDue({sent: 0, work, added: kopecks(billed - work), received: paid});
-  const agreed = isWorthReminding(due - paid) ? due : paid;
+  const agreed = !isLess && isWorthReminding(due - paid) ? due : paid;
   return {until, paid, paidOn, beyond, lines: [...lines, ...upTo(agreed, billed)]};
-}
-
-function upTo(agreed: Money, billed: Money): ReportLine[] {
-  const rest = kopecks(agreed - billed);
-  return isRounding(rest) ? [] : [extraLine(rest > 0 ? ROUNDING : 'Скидка', 'усл', 1, rest)];
 }
 
 export function paidJobNote({until, paid, beyond}: PaidJob): string {
   const [day, sum] = [formatDate(until), formatRub(paid)];
+  if (beyond < 0) {
+    return `За работы по ${day} заказчик заплатил ${sum}, на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Провести отдельно», иначе разница останется его долгом.`;
+  }
   return beyond > 0
     ? `За работы по ${day} заказчик заплатил ${sum}, на ${formatRub(beyond)} больше, чем записано. Если это цена за всё, нажмите «Провести отдельно», иначе лишнее зачтётся за новую работу.`
     : `Работы по ${day} заказчик уже оплатил без отчёта: ${sum}. Нажмите «Провести отдельно»: если просто убрать их отсюда, эти деньги зачтутся за новую работу.`;
 }
 
-/** Gives that job a bill of its own, paid by what was paid for it; the draft goes on from the next day. */
-export function billPaidJob(db: Database, draftId: string, deps: ServiceDeps): void {
+/** Gives that job a bill of its own, paid by what was paid for it; a draft of its days goes on from the next one. */
+export function billPaidJob(
+  db: Database,
+  objectId: string,
+  period: Period,
+  deps: ServiceDeps,
+  draftId?: string,
+): void {
   db.transaction(tx => {
-    const draft = liveReport(tx, draftId);
-    const {object_id: objectId, period_from: from} = draft;
-    const job = paidWithoutBill(tx, objectId, periodOf(draft));
+    const job = paidWithoutBill(tx, objectId, period);
     if (!job) return;
     const {until, paid, paidOn, lines} = job;
-    const report_id = acceptVerbally(tx, {objectId, period: {from, to: until}, lines}, deps);
+    const days = {from: period.from, to: until};
+    const report_id = acceptVerbally(tx, {objectId, period: days, lines}, deps);
     // The draft was made first, and would be paid first.
     const payments = paymentsIn(tx, objectId, {from: '0001-01-01', to: paidOn}).filter(
       op =>
@@ -120,6 +125,6 @@ export function billPaidJob(db: Database, draftId: string, deps: ServiceDeps): v
       changeRow(tx, cashOps, id, {report_id, updated_at: deps.now()});
       left -= amount;
     }
-    saveReport(tx, draftId, {period_from: dayFrom(until, 1)}, deps);
+    if (draftId) saveReport(tx, draftId, {period_from: dayFrom(until, 1)}, deps);
   });
 }

@@ -1,14 +1,19 @@
 import {expect, it} from 'vitest';
+import type {Database} from '#/db/database';
 import type {Period} from '#/domain';
 import {extraLine} from '#/domain';
 import {reportPayments} from '#/ledger/bills/billing';
-import {createCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {deleteOutput} from '#/ledger/output/output-edits';
+import {listOutputs} from '#/ledger/output/outputs';
+import {paidBeyondBills} from '#/reports/editor/extras';
 import {startLines} from '#/reports/lines/draft-lines';
 import {neverBilled} from '#/reports/lines/never-billed';
+import {changedReports} from '#/reports/lines/report-changes';
 import {createReport} from '#/reports/records/records';
 import {openReportBooks} from '../../../tests/books/report-books';
-import {paidBeyond} from './price-for-all';
+import {changePayment, paidBeyond} from './price-for-all';
 import {acceptVerbally, saveSentReport} from './sent-reports';
 
 const [APRIL, MAY, TODAY] = ['2026-04-09', '2026-05-20', '2026-05-21'];
@@ -30,7 +35,14 @@ function openVisits() {
     pay,
     visit: (day: string, paid: number) => {
       work(tap, 1, day, {writeoffs: [{material_id: hose, qty: 1}]});
-      if (paid > 0) pay(day, paid);
+      return paid > 0 ? pay(day, paid) : '';
+    },
+    correct: (id: string, amount: number) => {
+      const change = (tx: Database) =>
+        amount > 0
+          ? void updateCashOp(tx, id, {...payment, op_date: APRIL, amount}, deps)
+          : deleteCashOp(tx, id, deps);
+      changePayment(db, id, change, deps);
     },
     draft: (more = 0) => {
       const extras = more > 0 ? [extraLine('Выезд', 'усл', 1, more)] : [];
@@ -71,6 +83,14 @@ it.each<[string, (books: Books) => void, label: string, bills: number[], due: nu
     [1_450_00, 2_800_00],
     0,
   ],
+  ['below the list, too', b => b.visit(APRIL, 1_000_00), 'Это цена за всё', [1_000_00], 0],
+  [
+    'for an earlier visit below the list',
+    b => (b.visit(APRIL, 1_000_00), b.visit(MAY, 0)),
+    'Провести отдельно',
+    [1_000_00],
+    1_450_00,
+  ],
   [
     'for an earlier visit, and nothing yet for the last one',
     b => (b.visit(APRIL, 3_500_00), b.draft(), b.visit(MAY, 0)),
@@ -83,6 +103,9 @@ it.each<[string, (books: Books) => void, label: string, bills: number[], due: nu
   const books = openVisits();
   const {db, deps, site} = books;
   happens(books);
+  const drafts = () =>
+    [...reportPayments(db, site).values()].filter(({status}) => status === 'draft').length;
+  const begun = drafts();
   const {settle} = books.beyond()!;
   expect(settle?.label).toBe(label);
   settle?.book(deps);
@@ -92,8 +115,36 @@ it.each<[string, (books: Books) => void, label: string, bills: number[], due: nu
   const never = neverBilled(db, site, TODAY);
   expect([debt, unbilled > 0, never.due - never.received]).toEqual([0, due > 0, due]);
   expect(books.beyond()).toBeNull();
-  const drafts = [...reportPayments(db, site).values()].filter(({status}) => status === 'draft');
-  expect(drafts).toHaveLength(due > 0 ? 1 : 0);
+  expect(drafts()).toBe(due > 0 ? begun : 0);
+});
+
+it.each<[string, (books: Books, payment: string) => void, paid: number, due?: number]>([
+  ['its payment was mistyped', (b, id) => b.correct(id, 1_600_00), 1_600_00],
+  ['its payment was below the list', (b, id) => b.correct(id, 1_200_00), 1_200_00],
+  ['its payment wasn’t made', (b, id) => b.correct(id, 0), 0, 1_450_00],
+  ['more was done', ({work, priced}) => work(priced('Розетка', 800_00), 1, APRIL), 2_000_00],
+  [
+    'less was done',
+    ({db, deps, site, work, priced}) => {
+      work(priced('Розетка', 350_00), 1, APRIL);
+      for (const {id} of listOutputs(db, site).slice(1)) deleteOutput(db, id, deps);
+    },
+    2_000_00,
+  ],
+])('the price for everything stays what was paid, whatever is put right: %s', (...story) => {
+  const [, change, paid, due = paid] = story;
+  const books = openVisits();
+  const {db, deps, site} = books;
+  const payment = books.visit(APRIL, 2_000_00);
+  books.beyond()!.settle!.book(deps);
+  deps.at(`${TODAY}T16:00:00.000Z`);
+  change(books, payment);
+  const {material} = getObjectFinance(db, site);
+  expect(getObjectFinance(db, site)).toMatchObject({
+    ...{margin: due - material, debt: due - paid, unbilled: 0},
+  });
+  expect(changedReports(db, site)).toEqual([]);
+  expect(paidBeyondBills(db, site)).toBe(paid - due);
 });
 
 it.each<[string, (books: Books) => void]>([

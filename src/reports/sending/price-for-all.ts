@@ -2,25 +2,25 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Money, Period} from '#/domain';
 import {
-  extraLine,
   formatRub,
   isRounding,
   isWorthReminding,
   kopecks,
   localDay,
   reportTotals,
+  isBargain,
+  isForAll,
+  upTo,
 } from '#/domain';
+import {getCashOp} from '#/ledger/money/cash';
 import {storedLines} from '#/ledger/bills/stored-lines';
-import {paidBeyondBills} from '#/reports/editor/extras';
-import {startLines} from '#/reports/lines/draft-lines';
+import {isJobOver, paidBeyondBills} from '#/reports/editor/extras';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {linesToBill} from '#/reports/lines/never-billed';
 import {draftToStore} from '#/reports/lines/report-changes';
-import {isRoundedUp, ROUNDING} from '#/reports/lines/rounding';
 import type {ReportContent} from '#/reports/records/records';
 import {
   continueDraft,
-  createReport,
   liveReport,
   nextReportPeriod,
   openDraft,
@@ -28,6 +28,8 @@ import {
 } from '#/reports/records/records';
 import {billPaidJob, paidJobNote, paidWithoutBill} from './paid-without-bill';
 import {acceptVerbally} from './sent-reports';
+
+const LAST_DAY = '~';
 
 /** What the customer has paid beyond all that is recorded. */
 interface PaidBeyond {
@@ -44,11 +46,20 @@ export function paidBeyond(
   today: string,
 ): PaidBeyond | null {
   const job = next && paidWithoutBill(db, objectId, next);
-  if (job && job.beyond > 0) {
-    const book = (deps: ServiceDeps) => billJobBefore(db, objectId, deps);
+  if (job && job.beyond !== 0) {
+    const book = (deps: ServiceDeps) => billJobBefore(db, objectId, next, deps);
     return {text: paidJobNote(job), settle: {label: 'Провести отдельно', book}};
   }
   const beyond = kopecks(received - due);
+  const settle = {
+    label: 'Это цена за всё',
+    book: (deps: ServiceDeps) => billForAll(db, objectId, beyond, deps),
+  };
+  if (isWorthReminding(-beyond)) {
+    const isAgreed = next && isJobOver(db, objectId, next) && billUpTo(db, objectId, beyond, today);
+    const text = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё», иначе разница останется его долгом.`;
+    return isAgreed ? {text, settle} : null;
+  }
   if (!isWorthReminding(beyond)) return null;
   const paid = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их.`;
   if (!billUpTo(db, objectId, beyond, today)) {
@@ -58,7 +69,7 @@ export function paidBeyond(
   }
   return {
     text: `${paid} Если столько и договорились, нажмите «Это цена за всё», иначе эти деньги останутся вашим долгом.`,
-    settle: {label: 'Это цена за всё', book: deps => billForAll(db, objectId, beyond, deps)},
+    settle,
   };
 }
 
@@ -71,12 +82,13 @@ function billUpTo(
 ): ReportContent | null {
   const next = nextBill(db, objectId, today);
   const bill = next ?? lastVerbal(db, objectId);
-  const isBilled = bill !== null && reportTotals(bill.lines).billed > 0;
-  if (!isBilled || bill.lines.some(isRoundedUp)) return null;
+  const whole = reportTotals(bill?.lines ?? []).billed;
+  const agreed = kopecks(whole + beyond);
+  if (!bill || whole <= 0 || !isBargain(agreed, whole) || bill.lines.some(isForAll)) return null;
   const {billed} = reportTotals(next?.lines ?? []);
   // Otherwise more is open than this bill, or a price was typed in its draft.
   if (!isRounding(paidBeyondBills(db, objectId) - billed - beyond)) return null;
-  return {...bill, lines: [...bill.lines, extraLine(ROUNDING, 'усл', 1, beyond)]};
+  return {...bill, lines: [...bill.lines, ...upTo(agreed, whole)]};
 }
 
 function nextBill(db: Database, objectId: string, today: string): ReportContent | null {
@@ -87,8 +99,11 @@ function nextBill(db: Database, objectId: string, today: string): ReportContent 
   return period && lines.length > 0 ? {period, lines} : null;
 }
 
-function lastVerbal(db: Database, objectId: string): ReportContent | null {
-  const last = sentPeriods(db, objectId).at(-1);
+/** The last one that begins by this day. */
+function lastVerbal(db: Database, objectId: string, day = LAST_DAY): ReportContent | null {
+  const last = sentPeriods(db, objectId)
+    .filter(({from}) => from <= day)
+    .at(-1);
   if (!last || liveReport(db, last.id).format !== 'verbal') return null;
   const {id, ...period} = last;
   return {period, lines: storedLines(db, id)};
@@ -101,11 +116,33 @@ function billForAll(db: Database, objectId: string, beyond: Money, deps: Service
   });
 }
 
-function billJobBefore(db: Database, objectId: string, deps: ServiceDeps): void {
+function billJobBefore(db: Database, objectId: string, next: Period, deps: ServiceDeps): void {
   db.transaction(tx => {
     const begun = openDraft(tx, objectId, localDay(deps.now()))?.id;
     if (begun) continueDraft(tx, begun, deps);
-    const linesOf = (days: Period) => startLines(tx, objectId, days);
-    billPaidJob(tx, begun ?? createReport(tx, objectId, linesOf, deps), deps);
+    billPaidJob(tx, objectId, next, deps, begun);
+  });
+}
+
+/** Changes a payment, and with it the price for everything that was made of it: neither a debt nor an advance stays. */
+export function changePayment(
+  db: Database,
+  id: string,
+  change: (tx: Database) => void,
+  deps: ServiceDeps,
+): void {
+  db.transaction(tx => {
+    const {object_id: objectId, category, op_date} = getCashOp(tx, id);
+    const bill =
+      objectId && category === 'customer_payment' ? lastVerbal(tx, objectId, op_date) : null;
+    const isForBill = bill?.lines.some(isForAll) && isRounding(paidBeyondBills(tx, objectId!));
+    change(tx);
+    const beyond = isForBill ? paidBeyondBills(tx, objectId!) : 0;
+    if (!bill || isRounding(beyond)) return;
+    const others = bill.lines.filter(line => !isForAll(line));
+    const {billed} = reportTotals(others);
+    const agreed = kopecks(reportTotals(bill.lines).billed + beyond);
+    const lines = [...others, ...(isBargain(agreed, billed) ? upTo(agreed, billed) : [])];
+    acceptVerbally(tx, {objectId: objectId!, ...bill, lines}, deps);
   });
 }
