@@ -10,6 +10,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
+import {paidBeyondAfter} from '#/reports/sending/price-for-all';
 import {isDailyExpense} from '#/ledger/money/daily-expense';
 import {namedExpense} from '#/ledger/money/named-expense';
 import {owedInstead, refundsAmong, returnToCustomer, wentOut} from '#/ledger/money/refunds';
@@ -172,7 +173,21 @@ export function useBookCash(): (input: CashInput) => void {
           {text: 'Нет, это расход'},
         );
 
-      askAboutSum(db, input, null, () => book(create));
+      const isPayment = category === 'customer_payment' && object_id;
+      const beyond = isPayment && paidBeyondAfter(db, object_id, create, localDay(seedDeps.now()));
+      const settle = beyond ? beyond.settle : undefined;
+      if (!beyond || !settle) return askAboutSum(db, input, null, () => book(create));
+      const onPress = () =>
+        book(tx => {
+          create(tx);
+          settle.book(tx, seedDeps);
+        });
+      ask(
+        'Это цена за всё?',
+        beyond.text,
+        {text: settle.label, onPress},
+        {text: 'Просто записать'},
+      );
     });
   return enter;
 }

@@ -44,7 +44,7 @@ export function useObjectMenu(
     const waiting = whatWaits(db, id, toIsoDate(new Date()));
     const settling = ({label: text, book}: NonNullable<Waiting['settle']>): DialogButton => {
       const onPress = () => {
-        if (attempt(() => book(seedDeps))) askBeforeClosing(title, message, answers);
+        if (attempt(() => book(db, seedDeps))) askBeforeClosing(title, message, answers);
       };
       return {text, onPress};
     };

@@ -1,6 +1,5 @@
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
-import type {ServiceDeps} from '#/db/deps';
 import type {Money, Period} from '#/domain';
 import {
   formatPeriod,
@@ -39,7 +38,8 @@ import type {ReportChange} from '#/reports/lines/report-changes';
 import {billsMore, billsToMend, changeTexts} from '#/reports/lines/report-changes';
 import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
-import {paidBeyond} from '#/reports/sending/price-for-all';
+import type {PaidBeyond} from '#/reports/sending/price-for-all';
+import {paidBeyond, priceForAll} from '#/reports/sending/price-for-all';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
 export interface Waiting {
@@ -48,7 +48,7 @@ export interface Waiting {
   /** Where the user deals with it. */
   way: {label: string; route: Href};
   /** Deals with it at once. */
-  settle?: {label: string; book: (deps: ServiceDeps) => void} | undefined;
+  settle?: PaidBeyond['settle'];
 }
 
 /** Every place to deal with what waits, once, by what its button says. */
@@ -64,7 +64,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
   return [
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never),
-    ...paidUnbilled(objectId, never),
+    ...paidUnbilled(db, objectId, never, today),
     ...paidAhead(db, objectId, {...never, due: kopecks(never.due + atPrices)}, today),
     ...perhapsToBill(objectId, never),
     ...perhapsBeyondPrice(objectId, atPrices, never),
@@ -169,11 +169,21 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
 }
 
 /** Parts that were sold on the doorstep look like a loss: only bills make them revenue. */
-function paidUnbilled(objectId: string, {due, received, work, material}: NeverBilled): Waiting[] {
+function paidUnbilled(
+  db: Database,
+  objectId: string,
+  {due, received, work, material}: NeverBilled,
+  today: string,
+): Waiting[] {
   const isSold = material > 0 && due - work >= material;
-  if (!isSold || isWorthReminding(due - received)) return [];
-  const text = `Материал на ${formatRub(material)} оплачен без отчёта, поэтому маржа меньше на эту сумму. Сделайте отчёт и отметьте «Принят на словах».`;
-  return [{text, way: reportsWay(objectId)}];
+  const beyond = kopecks(received - due);
+  if (!isSold || isWorthReminding(Math.abs(beyond))) return [];
+  const settle = priceForAll(db, objectId, beyond, today);
+  const advice = settle
+    ? 'Нажмите «Это цена за всё».'
+    : 'Сделайте отчёт и отметьте «Принят на словах».';
+  const text = `Материал на ${formatRub(material)} оплачен без отчёта, поэтому маржа меньше на эту сумму. ${advice}`;
+  return [{text, way: reportsWay(objectId), settle}];
 }
 
 function paidAhead(db: Database, objectId: string, never: NeverBilled, today: string): Waiting[] {

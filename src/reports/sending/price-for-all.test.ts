@@ -2,9 +2,11 @@ import {expect, it} from 'vitest';
 import type {Database} from '#/db/database';
 import type {Period} from '#/domain';
 import {extraLine} from '#/domain';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportPayments} from '#/ledger/bills/billing';
 import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {setObjectStatus} from '#/ledger/objects/objects';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {paidBeyondBills} from '#/reports/editor/extras';
@@ -13,7 +15,7 @@ import {neverBilled} from '#/reports/lines/never-billed';
 import {changedReports} from '#/reports/lines/report-changes';
 import {createReport} from '#/reports/records/records';
 import {openReportBooks} from '../../../tests/books/report-books';
-import {changePayment, paidBeyond} from './price-for-all';
+import {changePayment, paidBeyond, paidBeyondAfter} from './price-for-all';
 import {acceptVerbally, saveSentReport} from './sent-reports';
 
 const [APRIL, MAY, TODAY] = ['2026-04-09', '2026-05-20', '2026-05-21'];
@@ -31,8 +33,7 @@ function openVisits() {
   const pay = (op_date: string, amount: number) =>
     createCashOp(db, {...payment, op_date, amount}, deps);
   return {
-    ...books,
-    pay,
+    ...{...books, hose, pay},
     visit: (day: string, paid: number) => {
       work(tap, 1, day, {writeoffs: [{material_id: hose, qty: 1}]});
       return paid > 0 ? pay(day, paid) : '';
@@ -108,7 +109,7 @@ it.each<[string, (books: Books) => void, label: string, bills: number[], due: nu
   const begun = drafts();
   const {settle} = books.beyond()!;
   expect(settle?.label).toBe(label);
-  settle?.book(deps);
+  settle?.book(db, deps);
   const settled = [...reportPayments(db, site).values()].filter(({status}) => status === 'paid');
   expect(settled.map(({billed}) => billed)).toEqual(bills);
   const {debt, unbilled} = getObjectFinance(db, site);
@@ -122,6 +123,14 @@ it.each<[string, (books: Books, payment: string) => void, paid: number, due?: nu
   ['its payment was mistyped', (b, id) => b.correct(id, 1_600_00), 1_600_00],
   ['its payment was below the list', (b, id) => b.correct(id, 1_200_00), 1_200_00],
   ['its payment wasn’t made', (b, id) => b.correct(id, 0), 0, 1_450_00],
+  [
+    'material is written off late',
+    ({db, deps, site, hose}) => {
+      const used = {material_id: hose, qty: 4, object_id: site, for_date: APRIL};
+      createManualWriteoff(db, used, deps);
+    },
+    2_000_00,
+  ],
   ['more was done', ({work, priced}) => work(priced('Розетка', 800_00), 1, APRIL), 2_000_00],
   [
     'less was done',
@@ -136,7 +145,7 @@ it.each<[string, (books: Books, payment: string) => void, paid: number, due?: nu
   const books = openVisits();
   const {db, deps, site} = books;
   const payment = books.visit(APRIL, 2_000_00);
-  books.beyond()!.settle!.book(deps);
+  books.beyond()!.settle!.book(db, deps);
   deps.at(`${TODAY}T16:00:00.000Z`);
   change(books, payment);
   const {material} = getObjectFinance(db, site);
@@ -145,6 +154,7 @@ it.each<[string, (books: Books, payment: string) => void, paid: number, due?: nu
   });
   expect(changedReports(db, site)).toEqual([]);
   expect(paidBeyondBills(db, site)).toBe(paid - due);
+  expect(neverBilled(db, site, TODAY).due).toBe(due);
 });
 
 it.each<[string, (books: Books) => void]>([
@@ -159,4 +169,16 @@ it.each<[string, (books: Books) => void]>([
   happens(books);
   expect(books.beyond()).toMatchObject({text: expect.stringContaining('добавьте их') as unknown});
   expect(books.beyond()?.settle).toBeUndefined();
+});
+
+it('asks for what was paid after the object was finished as it is entered', () => {
+  const {db, deps, site, pay, visit} = openVisits();
+  visit(APRIL, 0);
+  const after = () => paidBeyondAfter(db, site, () => pay(MAY, 1_600_00), TODAY);
+  expect(after()).toBeNull();
+  setObjectStatus(db, site, 'done', deps);
+  const {settle} = after()!;
+  pay(MAY, 1_600_00);
+  settle!.book(db, deps);
+  expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, received: 1_600_00});
 });

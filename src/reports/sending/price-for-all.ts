@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {rehearse} from '#/db/immediately';
 import type {Money, Period} from '#/domain';
 import {
   formatRub,
@@ -13,10 +14,11 @@ import {
   upTo,
 } from '#/domain';
 import {getCashOp} from '#/ledger/money/cash';
+import {getObject} from '#/ledger/objects/objects';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {isJobOver, paidBeyondBills} from '#/reports/editor/extras';
 import type {NeverBilled} from '#/reports/lines/never-billed';
-import {linesToBill} from '#/reports/lines/never-billed';
+import {linesToBill, neverBilled} from '#/reports/lines/never-billed';
 import {draftToStore} from '#/reports/lines/report-changes';
 import type {ReportContent} from '#/reports/records/records';
 import {
@@ -31,11 +33,16 @@ import {acceptVerbally} from './sent-reports';
 
 const LAST_DAY = '~';
 
-/** What the customer has paid beyond all that is recorded. */
-interface PaidBeyond {
+interface Settling {
+  label: string;
+  book: (db: Database, deps: ServiceDeps) => void;
+}
+
+/** What the customer has paid beyond all that is recorded, or less than that. */
+export interface PaidBeyond {
   text: string;
   /** Makes it the price in one press. */
-  settle?: {label: string; book: (deps: ServiceDeps) => void} | undefined;
+  settle?: Settling | undefined;
 }
 
 /** It stays an advance for work that never comes: the price was agreed on the doorstep, or something was forgotten. */
@@ -47,30 +54,51 @@ export function paidBeyond(
 ): PaidBeyond | null {
   const job = next && paidWithoutBill(db, objectId, next);
   if (job && job.beyond !== 0) {
-    const book = (deps: ServiceDeps) => billJobBefore(db, objectId, next, deps);
+    const book: Settling['book'] = (...books) => billJobBefore(objectId, next, ...books);
     return {text: paidJobNote(job), settle: {label: 'Провести отдельно', book}};
   }
   const beyond = kopecks(received - due);
-  const settle = {
-    label: 'Это цена за всё',
-    book: (deps: ServiceDeps) => billForAll(db, objectId, beyond, deps),
-  };
-  if (isWorthReminding(-beyond)) {
-    const isAgreed = next && isJobOver(db, objectId, next) && billUpTo(db, objectId, beyond, today);
+  if (!isWorthReminding(Math.abs(beyond))) return null;
+  const settle = priceForAll(db, objectId, beyond, today);
+  if (beyond < 0) {
     const text = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё», иначе разница останется его долгом.`;
-    return isAgreed ? {text, settle} : null;
+    return settle && next && isJobOver(db, objectId, next) ? {text, settle} : null;
   }
-  if (!isWorthReminding(beyond)) return null;
-  const paid = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их.`;
-  if (!billUpTo(db, objectId, beyond, today)) {
-    return {
-      text: `${paid} Если это цена за всё, добавьте их в отчёт своей строкой и отправьте его или нажмите «Принят на словах», иначе они останутся вашим долгом.`,
-    };
-  }
-  return {
-    text: `${paid} Если столько и договорились, нажмите «Это цена за всё», иначе эти деньги останутся вашим долгом.`,
-    settle,
-  };
+  const advice = settle
+    ? 'Если столько и договорились, нажмите «Это цена за всё», иначе эти деньги останутся вашим долгом.'
+    : 'Если это цена за всё, добавьте их в отчёт своей строкой и отправьте его или нажмите «Принят на словах», иначе они останутся вашим долгом.';
+  const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их. ${advice}`;
+  return {text, settle};
+}
+
+/** What comes of a payment for an object that is out of work: whoever pays later rounds, too. */
+export function paidBeyondAfter(
+  db: Database,
+  objectId: string,
+  pay: (tx: Database) => void,
+  today: string,
+): PaidBeyond | null {
+  if (getObject(db, objectId)?.status === 'active') return null;
+  return rehearse(db, tx => {
+    pay(tx);
+    return paidBeyond(tx, objectId, neverBilled(tx, objectId, today), today);
+  });
+}
+
+/** Bills what was paid as the price for all that is open; nothing where a customer holds a bill of it. */
+export function priceForAll(
+  db: Database,
+  objectId: string,
+  beyond: Money,
+  today: string,
+): Settling | undefined {
+  if (!billUpTo(db, objectId, beyond, today)) return undefined;
+  const book: Settling['book'] = (books, deps) =>
+    books.transaction(tx => {
+      const bill = billUpTo(tx, objectId, beyond, today);
+      if (bill) acceptVerbally(tx, {objectId, ...bill}, deps);
+    });
+  return {label: 'Это цена за всё', book};
 }
 
 /** The next bill, or the last one where the customer holds no copy of it, with what was paid beyond it. */
@@ -109,14 +137,7 @@ function lastVerbal(db: Database, objectId: string, day = LAST_DAY): ReportConte
   return {period, lines: storedLines(db, id)};
 }
 
-function billForAll(db: Database, objectId: string, beyond: Money, deps: ServiceDeps): void {
-  db.transaction(tx => {
-    const bill = billUpTo(tx, objectId, beyond, localDay(deps.now()));
-    if (bill) acceptVerbally(tx, {objectId, ...bill}, deps);
-  });
-}
-
-function billJobBefore(db: Database, objectId: string, next: Period, deps: ServiceDeps): void {
+function billJobBefore(objectId: string, next: Period, db: Database, deps: ServiceDeps): void {
   db.transaction(tx => {
     const begun = openDraft(tx, objectId, localDay(deps.now()))?.id;
     if (begun) continueDraft(tx, begun, deps);
