@@ -51,6 +51,32 @@ test('what two works put in is offered at once', () => {
   );
 });
 
+test('sockets are offered for the points that no switch was taken for', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object();
+  const [socket, knob] = ['Розетка белая', 'Выключатель белый'].map(name => {
+    const id = material({name, unit: 'шт'});
+    buy(id, 31, 190_00);
+    return id;
+  }) as [string, string];
+  const work = {name: 'Электроточка (розетка/выключатель)', unit: 'шт', price: 350_00} as const;
+  const items = [{object_work_id: addObjectWork(db, house, work, deps), qty: 12}];
+  const putIn = putInBy(db, house, [items[0]!.object_work_id]);
+  const offered = (...knobs: number[]) =>
+    partsToTake(
+      putIn,
+      items,
+      knobs.map(qty => ({material_id: knob, qty})),
+    ).map(({id, qty}) => [id, qty]);
+  expect(offered()).toEqual(
+    expect.arrayContaining([
+      [socket, 12],
+      [knob, 12],
+    ]),
+  );
+  expect([offered(5), offered(12)]).toEqual([[[socket, 7]], []]);
+});
+
 test('what the warehouse is corrected by may have been put in that day', () => {
   const {db, deps, object, material, buy} = openBooks();
   const house = object('Гоголя');

@@ -2,7 +2,7 @@ import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {groupBy, totalQty} from '#/domain';
+import {groupBy, mapById, roundQty, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
@@ -26,19 +26,23 @@ export const putInBy = (db: Database, objectId: string, workIds: readonly string
     return {object_work_id, parts: lying.slice(0, MOST_SORTS)};
   });
 
-/** As much of each part as all the works put in, but for those of which one is written off already. */
+/** As much of each part as the works have put in beyond what is written off: of twelve points, five are switches. */
 export function partsToTake(
   putIn: ReturnType<typeof putInBy>,
   items: readonly WorkVolume[],
   taken: readonly OutputMaterial[],
 ) {
-  const parts = putIn.flatMap(({object_work_id: id, parts: own}) => {
-    const isTaken = own.some(part => taken.some(line => line.material_id === part.id));
-    const qty = totalQty(items.filter(line => line.object_work_id === id));
-    return isTaken ? [] : own.map(part => ({...part, qty}));
-  });
-  return Array.from(groupBy(parts, ({id}) => id).values(), same => {
-    return {...same[0], qty: totalQty(same)};
+  const parts = mapById(putIn.flatMap(work => work.parts));
+  return [...parts.values()].flatMap(part => {
+    if (taken.some(line => line.material_id === part.id)) return [];
+    const works = putIn.filter(work => work.parts.some(({id}) => id === part.id));
+    const done = items.filter(line =>
+      works.some(work => work.object_work_id === line.object_work_id),
+    );
+    const fitting = new Set(works.flatMap(work => work.parts.map(({id}) => id)));
+    const used = taken.filter(line => fitting.has(line.material_id));
+    const qty = roundQty(totalQty(done) - totalQty(used));
+    return qty > 0 ? {...part, qty} : [];
   });
 }
 
@@ -53,9 +57,7 @@ function lackingOf(db: Database, objectId: string, day: string, materialId: stri
     .where(and(works, isNull(outputs.deleted_at)))
     .all();
   const workIds = [...new Set(items.map(line => line.object_work_id))];
-  const putIn = putInBy(db, objectId, workIds).filter(({parts}) =>
-    parts.some(({id}) => id === materialId),
-  );
+  const putIn = putInBy(db, objectId, workIds);
   const lacking = [...groupBy(items, line => line.output_id)].flatMap(([record, done]) =>
     partsToTake(putIn, done, liveWriteoffs(db, record)),
   );
