@@ -70,7 +70,8 @@ function likeness(called: string, site: Site): number {
 export const speaksOf = (said: string, site: Site): boolean => likeness(said, site) > 0;
 
 const PLACES = /(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu;
-const PEOPLE = /(?:^|\s)[Уу]\s+(\p{Lu}\p{L}{2,})/gu;
+/** «У Вали», or «у тёти Вали». */
+const PEOPLE = /(?:^|\s)[Уу]\s+(?:\p{Ll}+\s+)?(\p{Lu}\p{L}{2,})/gu;
 
 /** «У Кати (Екатерины)»: by the short name that the books have, and at another object of his by the full one. */
 function asKnown<Place extends Site>(called: string, sites: readonly Place[]) {

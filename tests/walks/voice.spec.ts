@@ -781,6 +781,8 @@ test('a day goes to a finished object at the prices that were checked first', as
   standIn.model.script('voice_output', told);
   await button(page, 'Надиктовать выработку').click();
   await dictate(page);
+  // Or a namesake's.
+  await expect(button(page, 'Новый объект')).toBeVisible();
   const take = button(page, /«Гараж»/);
   await take.click();
   await answer(page, 'выше цена у 1 работы', 'Вернуть и проверить цены');

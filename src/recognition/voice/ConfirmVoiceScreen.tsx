@@ -41,7 +41,7 @@ import {hasUnbooked, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
-import {customerTold, moveDictation, nameTold} from './other-object';
+import {moveDictation} from './other-object';
 import type {VoiceEntry} from './parts';
 import {placeAndDay, toldBesides} from './parts';
 import {meantAgain, toldFirst} from './told-earlier';
@@ -131,9 +131,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     [db, dictation, draft, onMoved],
   );
   const askForObject = useNewObject(move);
-  const {unknownSite: site} = dictation;
-  const makeObject = () => askForObject(undefined, nameTold(site), customerTold(site));
-  const siteDoubt = useSiteDoubt(dictation, draft, move, makeObject);
+  const siteDoubt = useSiteDoubt(dictation, draft, move, askForObject);
   const isPerhapsBrought = (line: VoiceWriteoffLine) =>
     issues.some(issue => issue.isPerhapsBrought && issue.material_id === line.material_id);
   const day = date.iso ?? dictation.start.date;
@@ -152,7 +150,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           objects={objects}
           value={object.id}
           onChange={move}
-          onNewObject={siteDoubt ? undefined : makeObject}
+          onNewObject={siteDoubt?.buttons.length ? undefined : () => askForObject()}
         />
         <Muted>{`«${result.transcript}»`}</Muted>
         {besides.length > 0 && <Body>{`Дальше: ${besides.map(partInWords).join('; ')}`}</Body>}

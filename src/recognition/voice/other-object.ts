@@ -129,8 +129,8 @@ function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
 /** What a new object may be called: «на Кирова 5 у Сергея» names it, and «на Лесной» doesn't. */
 export function nameTold(said: Said): string {
   const place = asSaid(said ?? '')
-    .replace(/^у \p{Lu}[\p{L} ]*? (?=(?:на|во?) [\p{Lu}\d])/u, '')
-    .replace(/,? у \p{Lu}.*/u, '');
+    .replace(/^у (?:\p{Ll}+ )?\p{Lu}[\p{L} ]*? (?=(?:на|во?) [\p{Lu}\d])/u, '')
+    .replace(/,? у (?:\p{Ll}+ )?\p{Lu}.*/u, '');
   const address = place.replace(/^(?:[Нн]а|[Вв]о?) (?=(?:\d+ (?:лет )?)?\p{Lu}.*\d)/u, '');
   return /^(?:на|во?|у|к|для|за)\s/i.test(address) ? '' : address;
 }
@@ -149,7 +149,7 @@ const ALONE = [
 /** Whose a new object may be: «у Оли (Ольги)» is Ольга's. */
 export function customerTold(said: Said): string {
   const [, short = '', full = short] =
-    /(?<!\p{L})[Уу] (\p{Lu}\p{L}+(?: \p{Lu}\p{L}+)*)(?: \((\p{Lu}[\p{L} ]+)\))?/u.exec(
+    /(?<!\p{L})[Уу] (?:\p{Ll}+ )?(\p{Lu}\p{L}+(?: \p{Lu}\p{L}+)*)(?: \((\p{Lu}[\p{L} ]+)\))?/u.exec(
       said ?? '',
     ) ?? [];
   return full

@@ -9,10 +9,11 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {useNewObject} from '#/widgets/forms/created-object';
 import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, sitesCalledSo} from './other-object';
+import {allSites, customerTold, nameTold, sitesCalledSo} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -27,7 +28,7 @@ export function useSiteDoubt(
   dictation: Dictation,
   draft: VoiceConfirmDraft,
   move: (objectId: string) => void,
-  makeObject: () => void,
+  askForObject: ReturnType<typeof useNewObject>,
 ): SiteDoubt | null {
   const {object, unknownSite, result} = dictation;
   const {site} = result;
@@ -72,7 +73,13 @@ export function useSiteDoubt(
       },
     };
   };
-  if (meant) return {text: said, buttons: [wayTo(meant)]};
+  const newObject: ToldCard['button'] = {
+    title: 'Новый объект',
+    icon: 'plus',
+    onPress: () => askForObject(undefined, nameTold(site), customerTold(site)),
+  };
+  // A customer may have a namesake.
+  if (meant) return {text: said, buttons: [wayTo(meant), newObject]};
   // He may have answered it for another day of that telling.
   const isKnownNow = calledBefore.some(({id}) => id === object.id);
   const isUnknown = unknownSite && !isCorrection && !isKnownNow;
@@ -82,10 +89,8 @@ export function useSiteDoubt(
     const buttons = tellApart(likely.length > 0 ? likely : calledBefore, whereabouts)
       .slice(0, MOST_OFFERED)
       .map(wayTo);
-    const newObject = {title: 'Новый объект', icon: 'plus', onPress: makeObject} as const;
-    return isUnknown
-      ? {text: notOpen ? `${said} ${notOpen}` : said, buttons: [...buttons, newObject]}
-      : {text: said, buttons};
+    const text = isUnknown && notOpen ? `${said} ${notOpen}` : said;
+    return {text, buttons: [...buttons, newObject]};
   }
   if (others.length === 0) return null;
   const advice = 'Снимите работы и материал другого объекта и расскажите о них отдельно.';
