@@ -38,6 +38,8 @@ export interface Bought {
   hasPaper: boolean;
   /** The fiscal codes that its receipt may have, as far as they are known. */
   codes: readonly string[];
+  /** Whether another device has entered it. */
+  elsewhere?: boolean;
 }
 
 /** A new material goes by its name. */
@@ -207,11 +209,17 @@ function mayBeOnePaper(one: Bought, other: Bought): boolean {
   return isOfSum || isPart(one, other) || isPart(other, one);
 }
 
+/** One device may have the shop's sign, and the other the firm that its receipt names. */
+const isOfBoth = (one: Bought, other: Bought): boolean =>
+  Boolean(one.elsewhere) !== Boolean(other.elsewhere) &&
+  isOfSameSum(one, other) &&
+  samePlace(one.place, other.place);
+
 /** For the very sum, or where one has all of the other; who tells it again may also name another day. */
 function mayBeToldAgain(one: Bought, other: Bought): boolean {
   // What ran out is bought again elsewhere; only a whole list is typed again under another shop.
   const isList = one.materials.length > 1 && boughtKey(one) === boughtKey(other);
-  if (isOfOtherShop(one, other) && !isList) return false;
+  if (isOfOtherShop(one, other) && !isList && !isOfBoth(one, other)) return false;
   const isOfDay = one.day === other.day;
   // A siphon and two hoses may both have cost 600 ₽, and so may a filter the day after.
   const [first, ...more] = [one, other].flatMap(({materials}) => materials);

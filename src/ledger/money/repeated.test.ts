@@ -97,6 +97,19 @@ it.each<[string, {elsewhere?: number; qty?: number; doc_date?: string}, boolean]
   },
 );
 
+it.each([
+  ['', ['Клей плиточный']],
+  [', and another name of its material', ['Клей', 'Клей плиточный']],
+])('names a receipt that has another shop on the other device%s', (_, names) => {
+  const {db, house, material, buy} = openPaid();
+  const cards = names.map(name => material({name}));
+  const first = buy(cards[0]!, 50, 17_20, house, {supplier: 'Строймаркет'});
+  const again = buy(cards.at(-1)!, 50, 17_20, house, {supplier: 'ИП Ковалёв'});
+  expect(repeatedEntries(db)).toEqual([]);
+  db.update(purchases).set({elsewhere: true}).where(eq(purchases.id, first)).run();
+  expect(repeatedEntries(db)).toMatchObject([{times: 2, amount: 860_00, target: {id: again}}]);
+});
+
 it.each<[string, {customers?: string[]; days?: string[]; isAlone?: boolean}, boolean]>([
   ['of one customer', {}, true],
   ['of one customer, by one device', {isAlone: true}, false],
