@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
 import {daysSince, kopecksToInput, localNoon, roundQty, siteMeant, totalQty} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
-import {capturedOn, discardJob, listJobs, liveJob} from '#/ledger/jobs/jobs';
+import {capturedOn, discardJob, listJobs, liveJob, namedDay} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
@@ -19,7 +19,7 @@ import {
 import {isDoneElsewhere} from './draft';
 import {allSites} from './other-object';
 import type {ToldEntry} from './told-money';
-import {toldDay, toldMoney} from './told-money';
+import {toldMoney} from './told-money';
 
 /** What a correction may speak of, and the figures that are to be there, as far as he has told them. */
 export interface ToldBefore extends ToldSoFar {
@@ -140,7 +140,7 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   const isEntered = ({words, entered, day}: ToldEntry) =>
     entered &&
     start.paidLater?.includes(words) &&
-    Math.abs(daysSince(entered.date, localNoon(toldDay({day}, at.day)))) < DAYS_APART;
+    Math.abs(daysSince(entered.date, localNoon(namedDay(day, at.day)))) < DAYS_APART;
   const isDone =
     openCorrections<ToldLine>(db, [...start.items, ...start.writeoffs]).length === 0 &&
     (['paid', 'bought'] as const).every(what =>

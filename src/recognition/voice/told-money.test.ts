@@ -16,7 +16,7 @@ import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts'
 import {boughtApart} from './bought-days';
 import {siteOfMoney} from './other-object';
 import type {ToldEntry} from './told-money';
-import {billPaid, formOf, toldDay, toldMoney} from './told-money';
+import {billPaid, formOf, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
 const ON_SITE = {day: DAY, objectId: 'site'};
@@ -191,7 +191,7 @@ test('a payment is looked for on the day that he names, and entered there', () =
     // Yesterday's helper got as much, though it is told with yesterday's work.
     const answer = answered({paid, work_date: '2026-03-08'}, 1);
     const [entry] = toldMoney(db, answer, 'paid', {day: DAY, objectId}, {});
-    return [toldDay(entry!, DAY, '2026-03-08'), entry!.entered !== undefined];
+    return [entry!.date, entry!.entered !== undefined];
   });
   expect(told).toEqual([
     ['2026-03-06', true],
@@ -200,6 +200,15 @@ test('a payment is looked for on the day that he names, and entered there', () =
     [DAY, false],
     ['2026-03-08', false],
   ]);
+});
+
+test('money of another customer is none of the day of the work that it is told with', () => {
+  const {db, object} = openBooks();
+  const [objectId] = ['Ольга', 'Иван'].map(customer_name => object(customer_name, {customer_name}));
+  const paid = ['Иван', 'Ольга'].map(payer => ({words: `${payer} отдал`, sum: 10_000_00, payer}));
+  const answer = answered({paid, work_date: '2026-02-25'}, 1);
+  const told = toldMoney(db, answer, 'paid', {day: DAY, objectId: objectId!}, {});
+  expect(told.map(({date}) => date)).toEqual([DAY, '2026-02-25']);
 });
 
 test.each<[string, string, Partial<ToldSum>, boolean]>([

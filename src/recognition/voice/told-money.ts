@@ -45,6 +45,8 @@ export interface ToldEntry extends ToldSum {
   /** By which the draft knows that the user went to enter it. */
   key: string;
   entered?: Entered;
+  /** On which its form opens. */
+  date: string;
   /** Of the same sum, but perhaps another customer's, or for other goods. */
   like?: Entered;
   /** As much from the same customer, which he may tell of once more; or he has paid again. */
@@ -218,10 +220,6 @@ function paidSince(db: Database, day: string): ToldSum[] {
   return jobs.flatMap(job => VoiceOutputResultSchema.safeParse(jobResult(job)).data?.paid ?? []);
 }
 
-/** On which he says that it was paid or bought, else `otherwise`. */
-export const toldDay = ({day}: Pick<ToldSum, 'day'>, said: string, otherwise = said): string =>
-  day ? namedDay(day, said) : otherwise;
-
 /** Who has paid his bill has paid what was left of it; of several nobody knows which. */
 export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money | null {
   const [bill, ...others] = (is_bill && openBills(db, [objectId]).get(objectId)) || [];
@@ -276,10 +274,13 @@ export function toldMoney(
   const sites = said.length > 0 ? allSites(db) : [];
   // Round sums are paid day by day, and a paper can be of the day before.
   const sameDays = told === 'bought' ? 1 : 0;
-  // Without a day of its own it may be of that of the work, as which it opens.
-  const daysOf = (one: Pick<ToldSum, 'day'>) => [
-    ...new Set([toldDay(one, day), toldDay(one, day, namedDay(work_date, day))]),
-  ];
+  // Without a day of its own it may be of that of the work, unless it is for another object.
+  const opensOn = (one: ToldSum): string => {
+    const site = siteOfMoney(db, told, one, {id: objectId});
+    const isApart = site && site.id !== objectId;
+    return namedDay(one.day ?? (isApart ? null : work_date), day);
+  };
+  const daysOf = (one: ToldSum) => [...new Set([namedDay(one.day, day), opensOn(one)])];
   // As much was told for another object, and stands there.
   const isElsewhere = (one: ToldSum, found: Entered) =>
     found.object_id !== objectId &&
@@ -294,7 +295,7 @@ export function toldMoney(
   const isToldAnew = ({date, note}: Entered) =>
     date > day && paidSince(db, since.from).some(({words}) => note?.includes(words));
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
-    const on = toldDay(one, day);
+    const on = namedDay(one.day, day);
     const corrected = one.day ? DAYS_APART - 1 : CORRECTED_WITHIN;
     const days = isWrong ? corrected : one.sum === null ? 0 : sameDays;
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
@@ -336,7 +337,7 @@ export function toldMoney(
     !taken.has(id) && isPaidBy(db, one, objectId, sites, object_id);
   const lastPaid = (one: ToldSum) =>
     told === 'paid' && !one.is_expense
-      ? paymentsOf(db, {...one, day: toldDay(one, day), days: DAYS_APART - 1})
+      ? paymentsOf(db, {...one, day: namedDay(one.day, day), days: DAYS_APART - 1})
           .filter(found => isHis(one, found))
           .sort((a, b) => (a.date < b.date ? 1 : -1))[0]
       : undefined;
@@ -344,7 +345,7 @@ export function toldMoney(
   const misremembered = (one: ToldSum, wrong: Money) => {
     if (told !== 'paid' || one.is_expense) return undefined;
     const isAnySum = !isUnknownPayer(one, sites);
-    const sought = {sum: wrong, day: toldDay(one, day), days: 0, isAnySum};
+    const sought = {sum: wrong, day: namedDay(one.day, day), days: 0, isAnySum};
     const ofDay = paymentsOf(db, sought).filter(found => !isAnySum || isHis(one, found));
     return ofDay.length === 1 ? ofDay[0] : undefined;
   };
@@ -405,6 +406,7 @@ export function toldMoney(
       ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest), {id: objectId})
       : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
-    return {...rest, sum, was_sum, key, entered, like, last, corrects, waiting, own, crew};
+    const found = {entered, like, last, corrects, waiting, own, crew};
+    return {...rest, ...found, sum, was_sum, key, date: opensOn({...rest, sum})};
   });
 }

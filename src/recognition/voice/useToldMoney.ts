@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
-import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
+import {capturedOn} from '#/ledger/jobs/jobs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -13,7 +13,7 @@ import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered} from './entered-money';
 import {siteOfMoney} from './other-object';
 import type {ToldEntry, ToldForm} from './told-money';
-import {billPaid, formOf, toldDay, toldMoney} from './told-money';
+import {billPaid, formOf, toldMoney} from './told-money';
 
 interface Form {
   advice: string;
@@ -107,9 +107,8 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense, crew, waiting, own} = entry;
+    const {date, objectId, is_expense, crew, waiting, own} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
-    const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
