@@ -82,7 +82,7 @@ export function useOutputWriteoffs(
                 toolPriceText(db, material, objectId) ??
                 sourceLine(db, material, objectId, line.qty, returned)));
         const [lying] =
-          material && !line.off ? lyingForMissing(db, material, objectId, returned) : [];
+          material && !line.off ? lyingForMissing(db, material, objectId, returned, lines) : [];
         return {...line, material, source, lying, normId: work.norms.get(line.id)?.normId};
       }),
       lines,

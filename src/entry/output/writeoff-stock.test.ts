@@ -22,6 +22,7 @@ import {
   availableAt,
   formWriteoffs,
   leftOut,
+  lyingForMissing,
   sourceLine,
   stockLine,
   toCountAnew,
@@ -157,6 +158,21 @@ it('names the cable that was bought for the object, of another size, too, until 
   );
   createManualWriteoff(db, {material_id: thick, object_id: house, qty: 30}, deps);
   expect(source()).toBe('со склада 63\u00a0м');
+});
+
+it('offers for a missing coupling no fitting that the same record takes for itself', () => {
+  const {db, object, material, buy} = openBooks();
+  const house = object();
+  const [coupling, fitting] = ['Муфта ППР 20 мм', 'Фитинг ППР 20 мм (угол / муфта)'].map(name =>
+    material({name, unit: 'шт'}),
+  ) as [string, string];
+  buy(fitting, 5, 19_00);
+  const card = listMaterials(db).find(({id}) => id === coupling)!;
+  const offered = (...taken: string[]) => {
+    const lines = taken.map(material_id => ({material_id, qty: 4}));
+    return lyingForMissing(db, card, house, new Map(), lines).map(({id}) => id);
+  };
+  expect([offered(coupling), offered(coupling, fitting)]).toEqual([[fitting], []]);
 });
 
 it('counts for a write-off what its place can give, not what lies on other objects', () => {

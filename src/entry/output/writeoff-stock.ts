@@ -126,15 +126,18 @@ function addedInstead(
   return inPlaceOf(proposals, materials, likely, id => added.get(id) ?? 0);
 }
 
-/** What lies there and may have been used for material of which there is none. */
+/** What lies there and may have been used for material of which there is none: not what is `taken` for itself. */
 export function lyingForMissing(
   db: Database,
   material: Material,
   objectId: string,
   returned: ReturnedMaterial,
+  taken: readonly WriteoffLine[] = [],
 ) {
   const isThere = availableAt(db, material.id, objectId, returned.get(material.id)) > 0;
-  return isThere || material.is_reusable ? [] : lyingInPlaceOf(db, objectId, material);
+  if (isThere || material.is_reusable) return [];
+  const isTaken = ({id}: {id: string}) => taken.some(line => line.material_id === id);
+  return lyingInPlaceOf(db, objectId, material).filter(card => !isTaken(card));
 }
 
 /**
