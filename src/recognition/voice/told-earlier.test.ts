@@ -43,22 +43,25 @@ test('«всё как вчера» waits for yesterday, read or not, and is no o
   expect(meant()).toEqual([undefined, '2026-03-09']);
 });
 
-test('lamps that he has put in wait for the purchase that he told before', () => {
-  const {db, deps, socket, dictate} = openToldDays();
-  const buy = (name: string) => {
-    const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
-    const items = [receiptItem({name})];
-    return addReadJob(db, {created_at: deps.now()}, context, {...RECEIPT, items}, deps);
-  };
-  deps.at('2026-03-10T08:00:00.000Z');
-  buy('подрозетники');
-  const purchase = buy('светильники');
-  const used: Told = [['', 4, {material_name: 'Светильник', unit: 'шт', reason: 'поставил'}]];
-  const day = dictate('2026-03-10T15:00:00.000Z', [[socket, 4]], used)();
-  expect(toldFirst(db, day, day.start)?.id).toBe(purchase.id);
-  const put = day.start.writeoffs.map(line => ({...line, include: true}));
-  expect(toldFirst(db, day, {...day.start, writeoffs: put})).toBeUndefined();
-});
+test.each(['поставил', 'назвал сам'])(
+  'new lamps wait for the purchase told before: «%s»',
+  reason => {
+    const {db, deps, socket, dictate} = openToldDays();
+    const buy = (name: string) => {
+      const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+      const items = [receiptItem({name})];
+      return addReadJob(db, {created_at: deps.now()}, context, {...RECEIPT, items}, deps);
+    };
+    deps.at('2026-03-10T08:00:00.000Z');
+    buy('подрозетники');
+    const purchase = buy('светильники');
+    const used: Told = [['', 4, {material_name: 'Светильник', unit: 'шт', reason}]];
+    const day = dictate('2026-03-10T15:00:00.000Z', [[socket, 4]], used)();
+    expect(toldFirst(db, day, day.start)?.id).toBe(purchase.id);
+    const put = day.start.writeoffs.map(line => ({...line, include: true, material_id: 'lamp'}));
+    expect(toldFirst(db, day, {...day.start, writeoffs: put})).toBeUndefined();
+  },
+);
 
 test('work that was told on the wrong object is looked for where it waits', () => {
   const {db, garage, socket, garageSocket, dictate, book} = openToldDays();

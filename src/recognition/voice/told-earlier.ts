@@ -42,7 +42,8 @@ export function toldFirst(
     ? [...daysBefore(db, dictation), ...elsewhere]
     : meantAgain(db, dictation).waiting;
   if (day) return day;
-  const lacking = writeoffs.filter(line => line.isLacking && !line.include);
+  // New material has its card once its purchase is booked.
+  const lacking = writeoffs.filter(line => (line.include ? !line.material_id : line.isLacking));
   return lacking
     .map(({said: name, material_id: material_match}) =>
       boughtBefore(db, {name, material_match}, job.created_at),
