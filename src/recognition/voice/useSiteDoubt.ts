@@ -73,10 +73,11 @@ export function useSiteDoubt(
       },
     };
   };
+  const customer = customerTold(site);
   const newObject: ToldCard['button'] = {
     title: 'Новый объект',
     icon: 'plus',
-    onPress: () => askForObject(undefined, nameTold(site), customerTold(site)),
+    onPress: () => askForObject(undefined, nameTold(site) || customer, customer),
   };
   // A customer may have a namesake.
   if (meant) return {text: said, buttons: [wayTo(meant), newObject]};
