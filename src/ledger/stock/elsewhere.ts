@@ -281,7 +281,7 @@ export function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): st
   const his = db.select({id: purchases.id}).from(purchases).where(isHis);
   const isBrought = and(eq(purchaseItems.material_id, id), inArray(purchaseItems.purchase_id, his));
   return boughtAmong(db, [id]).size === 0 && hasLive(db, purchaseItems, isBrought)
-    ? 'Его привёз заказчик: если привёз ещё, внесите приходом с отметкой «Материал заказчика»'
+    ? 'Его привёз заказчик: если привёз ещё, внесите приходом с отметкой «Материал заказчика», а если купили вы, внесите чек'
     : null;
 }
 

@@ -70,7 +70,9 @@ it('tells which of the lacking materials the customer has brought', () => {
     createManualWriteoff(db, {material_id, qty: 4, object_id: here}, deps);
   use(skirting);
   expect(lacking()).toEqual([
-    expect.stringMatching(/^Списано больше, чем пришло: Плинтус\. Его привёз заказчик: /),
+    expect.stringMatching(
+      /^Списано больше, чем пришло: Плинтус\. Его привёз заказчик: .*, а если купили вы, внесите чек\.$/,
+    ),
   ]);
   use(board);
   expect(lacking()).toEqual([
