@@ -777,10 +777,14 @@ test('a day goes to a finished object at the prices that were checked first', as
     app.expoDb.execSync("UPDATE work_types SET default_price = 50000 WHERE name LIKE '%розетки'");
   });
   const items = [{...heard.items[1]!, confidence: 0.9}];
-  const told = {...heard, site: 'в гараже', items, writeoffs: [], buys: [], warnings: []};
+  const paid = [{words: 'отдал пять тысяч', sum: 5000_00}];
+  const told = {...heard, site: 'в гараже', items, writeoffs: [], buys: [], warnings: [], paid};
   standIn.model.script('voice_output', told);
   await button(page, 'Надиктовать выработку').click();
   await dictate(page);
+  await button(page, 'Платёж / расход').click();
+  await expect(page.getByRole('radio', {name: 'Гараж'})).toBeChecked();
+  await page.goBack();
   // Or a namesake's.
   await expect(button(page, 'Новый объект')).toBeVisible();
   const take = button(page, /«Гараж»/);

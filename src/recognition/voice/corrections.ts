@@ -17,7 +17,7 @@ import {
   toldSoFar,
 } from './dictation';
 import {isDoneElsewhere} from './draft';
-import {allSites} from './other-object';
+import {allSites, siteOfTelling} from './other-object';
 import type {ToldEntry} from './told-money';
 import {toldMoney} from './told-money';
 
@@ -135,7 +135,8 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   const told = openDictation(db, jobId);
   if (!told || told.result.warnings.length > 0 || !isDoneElsewhere(told.start)) return false;
   const {job, object, result, start} = told;
-  const at = {day: capturedOn(job), objectId: object.id, toldAt: job.created_at};
+  const {id: objectId} = siteOfTelling(db, told) ?? object;
+  const at = {day: capturedOn(job), objectId, toldAt: job.created_at};
   // Some weeks later it is the next one of the same round sum.
   const isEntered = ({words, entered, day}: ToldEntry) =>
     entered &&

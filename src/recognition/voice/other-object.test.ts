@@ -6,13 +6,14 @@ import {setObjectStatus} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
+import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation} from './booking';
 import {openDictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {changedLine} from '#/ui/kit/line-key';
 import {staleWriteoffs, withWorks} from './followed-writeoffs';
-import {customerTold, moveDictation, nameTold, siteOfMoney} from './other-object';
+import {customerTold, moveDictation, nameTold, siteOfMoney, siteOfTelling} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = [], buys: readonly object[] = []) {
@@ -75,6 +76,18 @@ test.each([
   ['у заказчика на даче', ''],
 ])('who told of «%s» works for «%s»', (said, name) => {
   expect(customerTold(said)).toBe(name);
+});
+
+test.each([
+  ['в гараже', 'Гараж'],
+  ['дома', 'Дом'],
+  ['на Гоголя 18', undefined],
+])('a day told as «%s» speaks of %s, though the house is chosen', (site, name) => {
+  const {db, house, garage, socket, dictate} = openToldDays();
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 5]], [], {site})();
+  const names = new Map([[house, 'Дом'], [garage, 'Гараж']]); // prettier-ignore
+  expect(day.object.id).toBe(house);
+  expect(names.get(siteOfTelling(db, day)?.id ?? '')).toBe(name);
 });
 
 test('a dictated day goes to another object at its prices, and back again as it was', () => {

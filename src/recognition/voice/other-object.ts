@@ -196,6 +196,15 @@ export function sitesCalledSo(db: Database, said: Said, id?: string): ReadonlySe
 export const wasCalledSo = (db: Database, said: Said, {id}: {id: string}): boolean =>
   sitesCalledSo(db, said, id).has(id);
 
+/** Of which the telling speaks, whichever is chosen; null while nobody knows it. */
+export function siteOfTelling(
+  db: Database,
+  {object, unknownSite, result}: Pick<Dictation, 'object' | 'unknownSite' | 'result'>,
+): {id: string} | null {
+  const isUnknown = unknownSite && !wasCalledSo(db, unknownSite, object);
+  return isUnknown ? null : siteOf(result.site, object, allSites(db));
+}
+
 const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
 
 /**

@@ -11,7 +11,7 @@ import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered} from './entered-money';
-import {siteOfMoney} from './other-object';
+import {siteOfMoney, siteOfTelling} from './other-object';
 import type {ToldEntry, ToldForm} from './told-money';
 import {billPaid, formOf, toldMoney} from './told-money';
 
@@ -78,21 +78,26 @@ export function useToldMoney(
   {wentToEnter, paidLater}: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater'>,
   onGo: (told: string) => void,
 ): ToldCard[] {
-  const {job, object, result} = dictation;
+  const {job, result} = dictation;
   const db = useWorkspaceDb();
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
+    const meant = siteOfTelling(db, dictation);
+    const here = meant ?? dictation.object;
     const told = (what: ToldMoney) => {
-      const at = {day: said, objectId: object.id, toldAt: job.created_at};
+      const at = {day: said, objectId: here.id, toldAt: job.created_at};
       const found = toldMoney(db, result, what, at, {wentToEnter, paidLater});
       return found.map(entry => {
-        const site = siteOfMoney(db, what, entry, object);
-        const sum = entry.sum ?? billPaid(db, entry, site?.id);
-        return {...entry, ...FORMS[formOf(entry, what)], sum, objectId: site?.id};
+        const site = siteOfMoney(db, what, entry, here);
+        // The chosen object's customer hasn't paid for another one.
+        const isOpen = !meant && what === 'paid' && !entry.is_expense && site === here;
+        const objectId = isOpen ? undefined : site?.id;
+        const sum = entry.sum ?? billPaid(db, entry, objectId);
+        return {...entry, ...FORMS[formOf(entry, what)], sum, objectId};
       });
     };
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
-  }, [db, job, result, object, said, wentToEnter, paidLater]);
+  }, [db, dictation, said, wentToEnter, paidLater]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
   const textOf = (entry: ToldEntry & Form) => {
