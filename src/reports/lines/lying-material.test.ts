@@ -219,7 +219,8 @@ test.each<[string, string, (site: ReturnType<typeof plastered>) => unknown, aske
 test.each([
   ['bought for it, and entered since', 'Установка автомата', '2026-03-08', '2026-04-06', true],
   ['bought later', 'Установка автомата', '2026-03-11', '2026-04-06', false],
-  ['there all along', 'Установка автомата', '2026-03-08', '2026-04-04', false],
+  ['bought for it, and entered before', 'Установка автомата', '2026-03-08', '2026-04-04', true],
+  ['there all along', 'Установка автомата', '2025-12-08', '2026-04-04', false],
   ['like those that were taken out', 'Демонтаж автомата', '2026-03-08', '2026-04-06', false],
 ])(
   'breakers in the warehouse are asked after where they were %s',
@@ -232,6 +233,19 @@ test.each([
     expect(told).toEqual(asked ? [{pathname: '/output/new', params: {editId}}] : []);
   },
 );
+
+test('sockets that the customer’s work took before are asked after once', () => {
+  const {db, site, material, buy, priced, work} = openReportBooks('2026-05-05T09:00:00.000Z');
+  const socket = material({name: 'Розетка белая', unit: 'шт'});
+  buy(socket, 31, 190_00, null, {doc_date: '2025-12-08'});
+  const setting = priced('Электроточка (розетка/выключатель)', 600_00, 'точка');
+  const asked = (from: string, to: string) => lyingMaterial(db, site, {from, to}).length > 0;
+  work(setting, 8, '2026-02-27', {writeoffs: [{material_id: socket, qty: 8}]});
+  work(setting, 6, '2026-03-14');
+  expect(asked('2026-03-01', '2026-03-31')).toBe(true);
+  work(setting, 4, '2026-04-02');
+  expect(asked('2026-04-01', '2026-04-30')).toBe(false);
+});
 
 test.each([
   [7, 3, true],

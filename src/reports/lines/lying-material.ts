@@ -12,14 +12,15 @@ import {
 } from '#/db/schema/ledger';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {unindexed} from '#/db/unindexed';
 import type {Period, Quantity} from '#/domain';
 import {
   alikeMaterials,
   countsAs,
+  dayFrom,
   formatRub,
   groupBy,
   isWeighed,
+  isWithin,
   isWorthReminding,
   qtyWithUnit,
   roundQty,
@@ -236,9 +237,12 @@ function usedInstead(
   return null;
 }
 
+/** Days before a work; what was bought earlier may lie there for anybody. */
+const LATELY = 30;
+
 /**
- * For work without a norm nothing asks after the plaster that is named like it and lies in the warehouse. Sockets and
- * mixers tell nothing, as customers buy their own, unless their receipt has come since.
+ * For work without a norm nothing asks after the plaster that is named like it and lies in the warehouse. Customers buy
+ * their own sockets and mixers, but hardly where the user has lately bought some or put in his.
  */
 function storedMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
   const done = isAskedAfter(db, objectId) ? workWithoutNorm(db, objectId, period.to) : [];
@@ -251,7 +255,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     }),
   ];
   const stock = warehouseStock(db).filter(({own}) => own > 0);
-  const late = enteredLate(db, objectId, period);
+  const had = [...boughtForStock(db, period), ...spent.filter(one => one.qty > one.customer_qty)];
   const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const used = alikeMaterials(name, spent);
     // What was written off later may have been used up by all the work till then, but sockets go with that of their day.
@@ -269,10 +273,14 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     const brought = totalQty(counted.map(({own, customer}) => ({qty: own + customer})));
     const isThere = there.length > counted.length || brought >= totalQty(silent);
     const alike = isThere ? [] : alikeMaterials(name, stock);
+    // What the last bill has left out was the customer's.
+    const answered = silent.filter(({date}) => date < period.from).at(-1)?.date ?? '';
     return silent.flatMap(work => {
-      const isLate = ({material_id}: StockLine) =>
-        late.some(one => one.record === work.id && one.material_id === material_id);
-      const lines = alike.filter(line => isWeighed(line.unit) || isLate(line));
+      const lately = {from: dayFrom(work.date, -LATELY), to: work.date};
+      const own = had.filter(({date}) => date > answered && isWithin(date, lately));
+      const isHis = ({material_id, unit}: StockLine) =>
+        countsAs(unit, work.unit) && own.some(one => one.source_id === material_id);
+      const lines = alike.filter(line => isWeighed(line.unit) || isHis(line));
       return work.date >= period.from && lines.length > 0 ? {...work, lines} : [];
     });
   });
@@ -294,23 +302,15 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   };
 }
 
-/** What was bought for the warehouse by the day of a record of work, and entered after it. */
-function enteredLate(db: Database, objectId: string, {from, to}: Period) {
-  const isSince = and(
-    lte(unindexed(purchases.doc_date), outputs.work_date),
-    gt(purchases.created_at, outputs.created_at),
-  );
+function boughtForStock(db: Database, {from, to}: Period) {
+  const date = purchases.doc_date;
+  const isMeant = between(date, dayFrom(from, -LATELY), to);
+  const isStock = [purchases.object_id, purchases.deleted_at, purchaseItems.deleted_at].map(isNull);
   return db
-    .select({record: outputs.id, material_id: purchaseItems.material_id})
-    .from(outputs)
-    .innerJoin(purchases, isSince)
+    .select({source_id: purchaseItems.material_id, date})
+    .from(purchases)
     .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
-    .where(
-      and(
-        ...[eq(outputs.object_id, objectId), between(outputs.work_date, from, to)],
-        ...[purchases.object_id, purchases.deleted_at, purchaseItems.deleted_at].map(isNull),
-      ),
-    )
+    .where(and(isMeant, ...isStock))
     .all();
 }
 
