@@ -90,7 +90,12 @@ it('is the work and the material since the last report, and work that was taken 
       received: 0,
       versions: [{id, from, to}],
       takenOut: [],
-      changes: [{id, period: {from, to}, inReport: 1_700_00, now: 1_800_00}],
+      changes: [
+        {
+          ...{id, period: {from, to}, inReport: 1_700_00, now: 1_800_00},
+          lines: 'Больше: «Кабель» на 2\u00a0м.',
+        },
+      ],
       next: null,
       ahead: '2026-04-06',
     },

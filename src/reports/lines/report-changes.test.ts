@@ -477,7 +477,8 @@ it('warns of work done late where the user could charge it a second time with a 
   const days = {from: '2026-04-06', to: '2026-04-06'};
   const checks = () => reportChecks(db, site.site, days, days.to).join().replaceAll('\u00a0', ' ');
   expect(checks()).toContain('10.03.2026 - 05.04.2026 записано ещё на 700 ₽');
-  expect(changedReports(db, site.site)).toMatchObject([{now: 5_600_00}]);
+  const lines = 'Больше: «Розетка» на 2\u00a0шт.';
+  expect(changedReports(db, site.site)).toMatchObject([{now: 5_600_00, lines}]);
 
   const own = [extraLine('Две розетки', 'усл', 1, 700_00)];
   const id = createReport(db, site.site, () => own, deps, days);

@@ -33,6 +33,7 @@ import {
   sentPeriods,
 } from '#/reports/records/records';
 import {resendAdvice} from '#/reports/records/status-texts';
+import {changedLines} from './changed-lines';
 import {reportDraft} from './draft-lines';
 import {workRows} from './period-model';
 import {isUseOf, periodWriteoffs} from '#/ledger/bills/period-writeoffs';
@@ -45,6 +46,8 @@ export interface ReportChange {
   /** What the report bills, and what it would bill now; equal where it would hold other work instead. */
   inReport: Money;
   now: Money;
+  /** In which lines, in words. */
+  lines?: string;
   /** It follows the books again, and has yet to go out. */
   isSaved?: boolean;
   /** The days of another bill, which has some of them in common. */
@@ -123,9 +126,10 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const anew = linesAnew(db, report);
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
-    const change = isOtherBill ? {...same, now} : same;
-    const isOther = isOtherBill || (isOtherWork && !isCorrectedToBill(storedLines(db, id), anew));
-    return isOther ? [change] : saved;
+    const told = storedLines(db, id);
+    const isOther = isOtherBill || (isOtherWork && !isCorrectedToBill(told, anew));
+    if (!isOther) return saved;
+    return [{...same, ...(isOtherBill && {now}), lines: changedLines(told, anew)}];
   });
 }
 

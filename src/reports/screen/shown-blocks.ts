@@ -64,7 +64,7 @@ export interface ContentsCard {
 export interface ReportView {
   title: string;
   head: HeadCard;
-  drift: {warning: string; text: string; button: string} | null;
+  drift: {warning: string; lines: string; text: string; button: string} | null;
   /** The card with the date fields. */
   period: {notes: ViewNote[]; overlap: SentPeriod | null} | null;
   contents: ContentsCard | null;
@@ -162,6 +162,7 @@ function driftCard(change: ReportChange): ReportView['drift'] {
   const [inReport, now] = changeSides(change);
   return {
     warning: `Учёт за период изменился после отправки: в отчёте ${inReport}, по учёту сейчас ${now}.`,
+    lines: change.lines ?? '',
     text: `Долг считается по отправленной версии. ${change.now === 0 ? 'Выставлять больше нечего: сохраните по учёту и отмените отправку.' : 'Отправьте новую или сохраните изменения.'}`,
     button: 'Сохранить по учёту',
   };
