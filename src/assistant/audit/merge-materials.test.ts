@@ -10,6 +10,8 @@ import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {createWorkType} from '#/ledger/prices/work-types';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
+import {insertMove} from '#/ledger/stock/moves';
+import {changeStock} from '#/ledger/stock/places';
 import {deleteUse, getUse, useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {restoreFromTrash} from '#/ledger/trash/restore';
@@ -115,6 +117,17 @@ describe('two materials become one', () => {
     ]);
     expect(card(keep)).toEqual([5 + elsewhere, 0, 10_000]);
     expectPlacesMatchCards(db);
+  });
+
+  it('at the price of what was bought, where the other lay in another device’s warehouse', () => {
+    const {db, deps, object, buy, card, keep, drop, merge} = openPair();
+    const to_object_id = object();
+    const move = {material_id: drop, to_object_id, qty: 10, move_date: '2026-03-10'};
+    insertMove(db, move, deps, {elsewhere: true});
+    changeStock(db, drop, [[null, {own: 10}]], deps);
+    buy(keep, 10, 10_000);
+    merge();
+    expect(card(keep)).toEqual([20, 0, 10_000]);
   });
 
   it('with the history, also what is deleted, and the buy list', () => {

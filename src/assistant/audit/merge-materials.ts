@@ -24,6 +24,7 @@ import {amountToStore} from '#/ledger/limits';
 import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
 import {changePast, makeGood, owesSome, paySinceMerge} from '#/ledger/past/corrections';
 import {afterMerge} from '#/ledger/past/merged-cards';
+import {pricedStock} from '#/ledger/stock/bought';
 import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
 import {addToPlace, placesOf} from '#/ledger/stock/places';
@@ -108,16 +109,11 @@ function assertNotHeld(tx: Database, keep: Material, drop: Material): void {
   throw new DomainError(`«${drop.name}» выдан бригаде и ещё у неё. ${advice}`);
 }
 
-const ownStock = ({stock_qty, customer_qty, avg_price}: Material) => ({
-  qty: roundQty(stock_qty - customer_qty),
-  avgPrice: avg_price,
-});
-
 function mergeCards(tx: Database, keep: Material, drop: Material, now: string): void {
   changeRow(tx, materials, keep.id, {
     stock_qty: roundQty(keep.stock_qty + drop.stock_qty),
     customer_qty: roundQty(keep.customer_qty + drop.customer_qty),
-    avg_price: mergedAverage(ownStock(keep), ownStock(drop)),
+    avg_price: mergedAverage(pricedStock(tx, keep), pricedStock(tx, drop)),
     merged_at: now,
     bill_price: keep.bill_price ?? drop.bill_price,
     low_stock_threshold: keep.low_stock_threshold ?? drop.low_stock_threshold,

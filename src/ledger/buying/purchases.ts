@@ -17,13 +17,13 @@ import {createCashOp} from '#/ledger/money/cash';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {enterInPast} from '#/ledger/past/corrections';
 import {givenInstead} from '#/ledger/past/history';
+import {pricedStock} from '#/ledger/stock/bought';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {
   createMaterial,
   getMaterialOrThrow,
   isBrigadeMaterial,
   NO_BRIGADE_MATERIAL_PURCHASE,
-  stockBalance,
   usedBefore,
 } from '#/ledger/stock/materials';
 import {changeStock, customerToggleAllowed} from '#/ledger/stock/places';
@@ -195,8 +195,7 @@ export function postPurchase(db: Database, input: PurchaseInput, deps: ServiceDe
 
   return db.transaction(tx => {
     const purchase = insertPurchase(tx, input, lines, deps);
-    const items = lines.map(line => receiveLine(tx, purchase, line, deps));
-    tx.insert(purchaseItems).values(items).run();
+    for (const line of lines) receiveLine(tx, purchase, line, deps);
     if (purchase.total > 0 && input.cash_out !== false) payPurchase(tx, purchase, deps);
     brigadeRecordSaved(tx, 'purchases', purchase.id, deps, input.replaces ?? input.restores);
     return purchase.id;
@@ -233,7 +232,7 @@ function insertPurchase(
 
 type NewPurchase = ReturnType<typeof insertPurchase>;
 
-/** Puts the material into stock and returns the line to be stored. */
+/** Puts the material into stock. */
 function receiveLine(
   tx: Database,
   purchase: NewPurchase,
@@ -242,13 +241,15 @@ function receiveLine(
 ) {
   const materialId = material_id!;
   // Read afresh for each line: two lines of one material add up.
-  const stock = stockBalance(getMaterialOrThrow(tx, materialId));
+  const stock = pricedStock(tx, getMaterialOrThrow(tx, materialId));
   const {is_customer_supplied: fromCustomer, object_id} = purchase;
   const {avgPrice} = fromCustomer ? incomingCustomer(stock, qty) : incomingOwn(stock, qty, price);
   const came = fromCustomer ? {customer: qty} : {own: qty};
   changeStock(tx, materialId, [[object_id, came]], deps, avgPrice);
   const line = {purchase_id: purchase.id, material_id: materialId, qty, price, merged_at};
-  return {...stamp(deps), ...line};
+  tx.insert(purchaseItems)
+    .values({...stamp(deps), ...line})
+    .run();
 }
 
 function payPurchase(tx: Database, purchase: NewPurchase, deps: ServiceDeps): void {

@@ -178,8 +178,6 @@ function joinMaterial(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolea
   const waited = knownOf(tx, names)[1]!.waits;
   mergeMaterials(tx, theirs, own, deps);
   if (!isSent) tx.delete(materialStock).where(eq(materialStock.material_id, own)).run();
-  // No average came with the account's card, and one of nought would cheapen the phone's own stock.
-  if (kept.avg_price === 0) changeRow(tx, materials, theirs, {avg_price: mine.avg_price});
   const takesOver = isTouched(mine) && !isTouched(kept);
   if (takesOver) {
     const {name, is_consumable, low_stock_threshold, resource_objects} = mine;

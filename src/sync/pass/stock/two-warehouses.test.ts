@@ -234,6 +234,16 @@ test('a price that no record tells comes with the other device, and then holds h
   expect(costs()[0]).toEqual([30_00, 60_00]);
 });
 
+test('what was brought from the other device’s warehouse doesn’t cheapen what is bought here', async () => {
+  const {phone, use, buy, bring, meet, costs} = await openDevices();
+  bring(10);
+  await meet();
+  buy(phone, 40_00);
+  use(phone, 8);
+  await meet();
+  expect(costs()).toEqual([[320_00], [320_00]]);
+});
+
 test('a price that was mistyped there is corrected here', async () => {
   const {phone, desk, use, correct, meet, costs} = await openDevices();
   use(desk, 1);
