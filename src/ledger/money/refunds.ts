@@ -34,7 +34,10 @@ import {createCashOp, deleteCashOp, getCashOp, isCustomerPayment, updateCashOp} 
 
 type Expense = Pick<CashInput, 'kind' | 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
 
-/** What the customers had paid by the end of a day, and what they owed then: less than nothing for an advance. */
+/**
+ * What the customers had paid by the end of a day, and what they owed then, in all and by their bills alone: less than
+ * nothing for an advance.
+ */
 export function readPaid(db: Database, objectIds: readonly string[]) {
   const isThere = isOneOf(outputs.object_id, objectIds);
   const work = groupBy(
@@ -59,7 +62,7 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
   const reports = billedReportsByObject(db, objectIds);
   const inForce = readReportsInForce(db, objectIds);
   const priced = groupBy(workAtRoomPrices(db, inForce, {objectIds, isAll: true}), ({id}) => id);
-  return (objectId: string, day: string): {received: Money; owed: Money} => {
+  return (objectId: string, day: string): Record<'received' | 'owed' | 'billed', Money> => {
     const paid = (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day);
     const sent = (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day);
     const isSent = (bill?: string) => sent.some(({id}) => id === bill);
@@ -76,7 +79,10 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
       [],
       paid,
     );
-    return {received, owed: kopecks(dueTotal(billedParts) - received)};
+    const [owed, billed] = [dueTotal, sentTotal].map(sumOf =>
+      kopecks(sumOf(billedParts) - received),
+    ) as [Money, Money];
+    return {received, owed, billed};
   };
 }
 

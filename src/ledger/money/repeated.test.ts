@@ -5,8 +5,10 @@ import {teamState, teamVersions} from '#/db/schema/team';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {acceptRepeated, withoutAccepted} from '#/ledger/dismissed-findings';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {DAY, openPaid} from '../../../tests/books/paid-books';
 import {openWorkBooks} from '../../../tests/books/work-books';
+import {createCashOp} from './cash';
 import {opLike} from './paid-before';
 import {repeatedEntries} from './repeated';
 
@@ -292,3 +294,35 @@ it.each<[string, {days: number[]; rooms?: [string, string]; isAlone?: boolean}, 
   };
   expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
 });
+
+it.each<
+  [
+    string,
+    {sums?: [there: number, here: number]; unbilled?: number; isHere?: boolean; note?: string},
+    boolean,
+  ]
+>([
+  ['the whole bill', {}, true],
+  ['the whole bill, entered here', {sums: [39_650_00, 89_650_00]}, true],
+  ['the whole bill, with newer work to be billed', {unbilled: 9_923_42}, true],
+  ['the rest of the bill', {sums: [50_000_00, 39_650_00]}, false],
+  ['the whole bill, by one device', {isHere: true}, false],
+  ['the whole bill, as an advance', {note: 'Аванс на плитку'}, false],
+])(
+  'names what one partner has got himself where it stands beside %s',
+  (_, {sums = [89_650_00, 39_650_00], unbilled = 0, isHere = false, note}, isNamed) => {
+    const {db, deps, object, report, work} = openBilledBooks();
+    db.update(teamState).set({other_device: 1}).run();
+    const object_id = object();
+    const bill = {sent_at: '2026-03-01T09:00:00.000Z', total_billed: 89_649_09};
+    report(object_id, ['2026-02-01', '2026-02-28'], bill);
+    if (unbilled) work(object_id, '2026-03-09', unbilled);
+    const payment = {kind: 'in', category: 'customer_payment', op_date: DAY, note} as const;
+    const ids = sums.map(amount => createCashOp(db, {...payment, object_id, amount}, deps));
+    const received = {entity: 'cash_ops', record_id: ids[0]!, revision: 1};
+    if (!isHere) db.insert(teamVersions).values(received).run();
+    const id = ids[sums.indexOf(39_650_00)];
+    const named = {times: 2, amount: 39_650_00, target: {screen: 'payment', id}};
+    expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
+  },
+);

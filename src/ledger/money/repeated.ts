@@ -6,9 +6,18 @@ import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
 import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
+import {teamVersions} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {RepeatedEntry} from '#/domain';
-import {DAY_MS, dayFrom, formatRub, groupBy, isAboutSum, sumKopecks} from '#/domain';
+import {
+  DAY_MS,
+  dayFrom,
+  formatRub,
+  groupBy,
+  isAboutSum,
+  isWorthReminding,
+  sumKopecks,
+} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {superfluous} from '#/ledger/buying/purchase-edits';
 import type {Purchase} from '#/ledger/buying/purchases';
@@ -16,7 +25,7 @@ import type {Bought} from '#/ledger/buying/same-purchase';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
 import {isOwnObject} from '#/ledger/crews/links';
 import {linesOfBoth} from '#/ledger/entered-by-both';
-import {askedHere} from '#/ledger/entered-elsewhere';
+import {askedHere, enteredElsewhere} from '#/ledger/entered-elsewhere';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import {hadOtherDevice} from '#/ledger/stock/elsewhere';
@@ -34,6 +43,7 @@ import {
   mayComeAgain,
   paidAhead,
 } from './paid-before';
+import {isToldAsAdvance, readPaid} from './refunds';
 
 type ReadRepeated = (db: Database, since?: string) => RepeatedEntry[];
 
@@ -114,7 +124,9 @@ export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry
     !objectId || object_id === objectId;
   const paid = all.filter(isMeant);
   const ofDay = [...repeatedOps(paid), ...paidOnTwoObjects(db, all).filter(isMeant)];
-  return hadOtherDevice(db) ? [...ofDay, ...paidOtherwise(db, paid), ...paidInParts(paid)] : ofDay;
+  return hadOtherDevice(db)
+    ? [...ofDay, ...paidOtherwise(db, paid), ...paidInParts(db, paid)]
+    : ofDay;
 }
 
 /** One payment that first went to the wrong object, or that two devices have entered on different ones. */
@@ -164,16 +176,34 @@ function paidOtherwise(db: Database, paid: readonly OpByHand[]): RepeatedEntry[]
   });
 }
 
-/** One transfer for several bills, which one device has entered as a whole and another one bill by bill. */
-function paidInParts(paid: readonly OpByHand[]): RepeatedEntry[] {
+/**
+ * What one device has entered as a whole, and another one in parts: one transfer for several bills, or all that the
+ * customer owed, of which one of two partners has entered only what he got himself.
+ */
+function paidInParts(db: Database, paid: readonly OpByHand[]): RepeatedEntry[] {
   const ofDays = groupBy(paid, ({object_id, op_date}) => [object_id, op_date].join());
   return [...ofDays.values()].flatMap(ofDay => {
-    const [whole, ...parts] = [...ofDay].sort((a, b) => b.amount - a.amount);
-    const sums = parts.map(({amount}) => amount);
-    if (!whole || parts.length < 2 || sumKopecks(sums) !== whole.amount) return [];
+    const [whole, part, ...more] = [...ofDay].sort((a, b) => b.amount - a.amount);
+    if (!whole || !part) return [];
+    if (more.length === 0) {
+      const also = `внутри оплаты ${formatRub(whole.amount)}`;
+      return isPaidWithin(db, whole, part) ? {...repeatedAs(part, ofDay), also} : [];
+    }
+    const sums = [part, ...more].map(({amount}) => amount);
+    if (sumKopecks(sums) !== whole.amount) return [];
     const also = `частями: ${sums.map(formatRub).join(' и ')}`;
     return {...repeatedAs(whole, ofDay), times: 2, also};
   });
+}
+
+/** Without the part, the whole has paid just what was owed. One device would enter both only for an advance beside it. */
+function isPaidWithin(db: Database, whole: OpByHand, part: OpByHand): boolean {
+  const {object_id, op_date, amount} = part;
+  if (!object_id || isAboutSum(amount, whole.amount) || isToldAsAdvance(part)) return false;
+  const isOfBoth = isOneOf(teamVersions.record_id, [whole.id, part.id]);
+  if (enteredElsewhere(db, ['cash_ops'], isOfBoth).all().length !== 1) return false;
+  const {owed, billed} = readPaid(db, [object_id])(object_id, op_date);
+  return [owed, billed].some(left => !isWorthReminding(Math.abs(left + amount)));
 }
 
 function repeatedOps(ops: readonly OpByHand[]): RepeatedEntry[] {
