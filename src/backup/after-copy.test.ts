@@ -3,7 +3,7 @@ import {rememberAccount} from '#/server/identity/account-store';
 import {takeCopy} from '../../tests/backup/copies';
 import {openSyncingBooks} from '../../tests/sync/syncing-books';
 import {OWNER, syncingPhone} from '../../tests/sync/syncing-phone';
-import {goOnWithoutAccount, isBehindAccount} from './after-copy';
+import {goOnWithoutAccount, isBehindAccount, othersWarehouse} from './after-copy';
 
 async function openNewPhone(isInAccount: boolean) {
   const {db, standIn, sync} = await openSyncingBooks();
@@ -32,4 +32,19 @@ test('nobody is sent to an account that never was, or that he does without', asy
   const {db, deps} = await openNewPhone(true);
   goOnWithoutAccount(db, deps);
   expect(isBehindAccount(db)).toBe(false);
+});
+
+test('a copy may bring the warehouse of another device as long as that one is in use', async () => {
+  const former = await openSyncingBooks();
+  await former.sync();
+  const phone = await syncingPhone(former.standIn);
+  const warned = async () => {
+    phone.deps.at(former.deps.now());
+    await phone.sync();
+    return othersWarehouse(phone.db) !== '';
+  };
+  await phone.signIn(OWNER);
+  expect(await warned()).toBe(true);
+  former.later(10 * 24 * 3600);
+  expect(await warned()).toBe(false);
 });

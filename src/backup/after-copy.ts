@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {currentAccount} from '#/server/identity/account-store';
 import {readTeamState} from '#/sync/capture/state';
 import {signedInTeamAccount} from '#/team/passes/identity-watch';
@@ -15,6 +16,12 @@ export function accountAfterCopy(db: Database): string {
     ? ''
     : ` Вы вошли в аккаунт: записи копии попадут и в него, а ${LATER_STANDS}`;
 }
+
+/** Nothing tells which device has made the copy. */
+export const othersWarehouse = (db: Database): string =>
+  hasOtherDevice(db)
+    ? ' Если она с другого вашего устройства, которое ещё в работе, его склад окажется на обоих.'
+    : '';
 
 /**
  * What was done since the copy lies only in the account, and nobody has signed in. What waits in such

@@ -1,4 +1,4 @@
-import {accountAfterCopy} from '#/backup/after-copy';
+import {accountAfterCopy, othersWarehouse} from '#/backup/after-copy';
 import type {PickedBackup} from '#/backup/archive/open';
 import {discardPicked, pickBackup, restoreBackup} from '#/backup/backups';
 import {downloadCloudBackup, rememberRestoredKey} from '#/backup/cloud/cloud-backup';
@@ -30,7 +30,7 @@ export function useRestore() {
     };
     appAlert(
       'Заменить данные копией?',
-      `Копия от ${day}, файлов: ${files}${missing ? ` (не хватает: ${missing})` : ''}. Все объекты, выработка, склад и деньги на этом телефоне будут заменены данными из копии.${later} Текущие данные сохраню - их можно будет вернуть: «Ещё → Данные и копии».`,
+      `Копия от ${day}, файлов: ${files}${missing ? ` (не хватает: ${missing})` : ''}.${othersWarehouse(appDb)} Все объекты, выработка, склад и деньги на этом телефоне будут заменены данными из копии.${later} Текущие данные сохраню - их можно будет вернуть: «Ещё → Данные и копии».`,
       [
         {text: 'Отмена', style: 'cancel', onPress: discard},
         {text: 'Заменить', style: 'destructive', onPress: () => run(RESTORING, restore)},
