@@ -40,6 +40,7 @@ export * from './report-lines-markup';
 export * from './report-lines-typed';
 export * from './report-lines-merge';
 export * from './price-for-all';
+export * from './room-names';
 export * from './room-prices';
 export * from './left-out';
 export {headingOf, lineKey, withHeading} from './price-headings';

@@ -15,8 +15,6 @@ export interface ReportLine {
   stock?: boolean;
   reusable?: boolean;
   zone?: string;
-  /** The room that a billed price stands for which was recorded without one, or in another. */
-  priced_room?: string | undefined;
   /** The work type or the material; lines of older versions and charges have none. */
   source_id?: string;
   /** On stored lines: that has been deleted since, or merged into another. */

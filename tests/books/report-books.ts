@@ -1,6 +1,7 @@
 import type {WorkUnit} from '#/domain';
 import type {OutputInput} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
+import {inItsRooms} from '#/ledger/output/same-room';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {openBooks} from './books';
 
@@ -24,7 +25,9 @@ export function openReportBooks(iso = '2026-04-05T09:00:00.000Z') {
       input: Partial<OutputInput> = {},
     ): string => {
       const items = [{object_work_id, qty}];
-      return createOutput(db, {object_id: site, work_date, items, writeoffs: [], ...input}, deps);
+      const entered = {object_id: site, work_date, items, writeoffs: [], ...input};
+      const [id] = inItsRooms(db, entered).map(part => createOutput(db, part, deps));
+      return id!;
     },
   };
 }

@@ -258,7 +258,7 @@ export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<str
   const works = workOfDaysIn(db, ids);
   const linesOf = billReader(db);
   const objectIds = new Set(bills.map(({objectId}) => objectId));
-  const prices = new Map(Array.from(objectIds, id => [id, pricesOfRooms(db, id, linesOf)]));
+  const prices = new Map(Array.from(objectIds, id => [id, pricesOfRooms(db, id, {linesOf})]));
   return new Map(
     bills.map(bill => {
       const recorded = works.get(bill.id) ?? [];

@@ -1,4 +1,4 @@
-import {and, between, eq, exists, gt, isNotNull, isNull, like, or, sql} from 'drizzle-orm';
+import {and, between, eq, gt, isNotNull, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
@@ -6,9 +6,9 @@ import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
+  asRecorded,
   chargesOfRoom,
   customerZone,
-  daysOutside,
   factLines,
   groupBy,
   isDelivery,
@@ -16,17 +16,17 @@ import {
   isRoomPrice,
   isWithin,
   listedRoom,
-  otherRoomNamed,
   roomNamed,
   roomsOf,
-  WHOLE,
   workIn,
 } from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
 import {roomsOn} from '#/ledger/output/same-room';
+import {mayBeWhole} from '#/ledger/prices/whole-prices';
 import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
 import {tellsRoom} from './line-rooms';
+import type {LinesOfBill} from './stored-lines';
 import {billReader} from './stored-lines';
 
 /** Few bills have lines that may be prices for rooms, as «Вынос мусора» is none: the others need not be read. */
@@ -37,8 +37,10 @@ export function withOwnPrices<Bill extends {id: string}>(
   const {id, report_id: bill, kind, name, zone, deleted_at} = reportLines;
   const {qty_fact, price_fact, qty_billed, price_billed, price_overridden} = reportLines;
   const ids = bills.map(bill => bill.id);
-  const isPrice = or(eq(kind, 'extra'), and(eq(kind, 'work'), like(name, `%${WHOLE}%`)));
-  const isCharge = and(isPrice, sql`${qty_billed} * ${price_billed} > 0`);
+  const isPrice = or(eq(kind, 'extra'), and(eq(kind, 'work'), mayBeWhole(name)));
+  // A bill may have put its price off.
+  const isAsked = sql`max(${qty_billed} * ${price_billed}, ${qty_fact} * ${price_fact}) > 0`;
+  const isCharge = and(isPrice, isAsked);
   const charges = db
     .select({
       ...{id, bill, kind, name, zone, object: reports.object_id},
@@ -48,7 +50,8 @@ export function withOwnPrices<Bill extends {id: string}>(
     .innerJoin(reports, eq(reports.id, bill))
     .where(and(isOneOf(bill, ids), isCharge, isNull(deleted_at)))
     .all()
-    .filter(line => !isDelivery(line.name));
+    .filter(line => !isDelivery(line.name))
+    .map(asRecorded);
   // Its room may have been corrected since.
   const unclear = charges.filter(line => !isRoomPrice(line));
   const rooms = roomsEver(db, [...new Set(unclear.map(({object}) => object))]);
@@ -81,13 +84,20 @@ function roomsEver(db: Database, objectIds: readonly string[]) {
   return groupBy(worked, ({object}) => object);
 }
 
-/** What the bills of the object charge for whole rooms. */
-export const pricesOfRooms = (
+/** Those of one object. */
+export const recordedPricesOn = (db: Database, objectId: string): ReportLine[] =>
+  recordedPrices(db, [objectId]).get(objectId) ?? [];
+
+/** What is asked for whole rooms of the object: in its bills, but for this one, and where it is recorded. */
+export function pricesOfRooms(
   db: Database,
   objectId: string,
-  linesOf = billReader(db),
-): ReportLine[] =>
-  withOwnPrices(db, billsInForce(db, objectId)).flatMap(linesOf).filter(isRoomPrice);
+  {linesOf = billReader(db), except}: {linesOf?: LinesOfBill; except?: string | undefined} = {},
+): ReportLine[] {
+  const bills = billsInForce(db, objectId).filter(({id}) => id !== except);
+  const billed = withOwnPrices(db, bills).flatMap(linesOf).filter(isRoomPrice);
+  return [...billed, ...recordedPricesOn(db, objectId)];
+}
 
 /** The rooms of the object: of its work, the latest first, and those that were charged before any. */
 export const roomsOfObject = (db: Database, objectId: string): string[] => {
@@ -95,59 +105,29 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => {
   return roomsOf([], [...roomsOn(db, objectId).values(), ...charged]);
 };
 
-/** The prices for rooms that are recorded as work on days without a bill, by object. */
-function recordedPrices(
-  db: Database,
-  objectIds: readonly string[] | undefined,
-  ofObject: ReadonlyMap<string, readonly CountedReport[]>,
-) {
-  const {object_id: object, note, work_date, deleted_at} = outputs;
-  const isCalledSo = like(workTypes.name, `%${WHOLE}%`);
-  const done = db
-    .select({id: outputItems.id})
-    .from(outputItems)
-    .where(eq(outputItems.object_work_id, objectWorks.id));
-  const days = db
-    .selectDistinct({id: objectWorks.object_id})
-    .from(workTypes)
-    .innerJoin(objectWorks, eq(objectWorks.work_type_id, workTypes.id))
-    .where(and(isCalledSo, objectIds && isOneOf(objectWorks.object_id, objectIds), exists(done)))
-    .all()
-    .flatMap(({id}) => daysOutside(ofObject.get(id) ?? []).map(({from, to}) => [id, from, to]));
-  if (days.length === 0) return new Map<string, ReportLine[]>();
-  const part = (i: number) => sql.raw(`json_extract(days.value, '$[${i}]')`);
+/** The prices for rooms that are recorded as work, by object: they hold also while a bill has put them off. */
+function recordedPrices(db: Database, objectIds?: readonly string[]): Map<string, ReportLine[]> {
+  const {object_id: object, note, deleted_at} = outputs;
   // «Электроточка под ключ» may be in all records of ten years: only what is unlike comes out of the database.
   const prices = db
     .selectDistinct({object, note, name: workTypes.name})
-    .from(sql`json_each(${JSON.stringify(days)}) as days`)
-    .crossJoin(outputs)
-    .crossJoin(outputItems)
-    .crossJoin(objectWorks)
-    .crossJoin(workTypes)
+    .from(workTypes)
+    .innerJoin(objectWorks, eq(objectWorks.work_type_id, workTypes.id))
+    .innerJoin(outputItems, eq(outputItems.object_work_id, objectWorks.id))
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
     .where(
       and(
-        ...[eq(object, part(0)), between(work_date, part(1), part(2))],
-        ...[eq(outputItems.output_id, outputs.id), eq(objectWorks.id, outputItems.object_work_id)],
-        ...[eq(workTypes.id, objectWorks.work_type_id), isCalledSo, gt(outputItems.amount, 0)],
-        ...[isOwnObject(object), isNull(deleted_at), isNull(outputItems.deleted_at)],
+        ...[mayBeWhole(workTypes.name), objectIds && isOneOf(object, objectIds)],
+        ...[gt(outputItems.amount, 0), isNull(outputItems.deleted_at), isNull(deleted_at)],
+        isOwnObject(object),
       ),
     )
     .all()
     .flatMap(({object, note, name}) => {
       const lines = factLines([{name, unit: '', qty: 1, price: 1, zone: customerZone(note)}]);
-      return lines.map(line => ({...line, object}));
+      return lines.filter(isRoomPrice).map(line => ({...line, object}));
     });
-  const rooms = roomsEver(db, [...new Set(prices.map(({object}) => object))]);
-  const otherRoomOf = new Map(
-    Array.from(rooms, ([object, ever]) => {
-      const named = ever.map(({room}) => room);
-      return [object, otherRoomNamed(roomsOf([], named))];
-    }),
-  );
-  const inRooms = prices.map(price => {
-    return {...price, priced_room: otherRoomOf.get(price.object)?.(price)};
-  });
-  return groupBy(inRooms.filter(isRoomPrice), ({object}) => object);
+  return groupBy(prices, ({object}) => object);
 }
 
 interface DayOfObject {
@@ -184,7 +164,7 @@ export function workAtRoomPrices(
   const ofObject = groupBy(inForce, ({objectId}) => objectId);
   const billOf = ({object, date}: DayOfObject) =>
     ofObject.get(object)?.find(bill => isWithin(date, bill));
-  const recorded = recordedPrices(db, objectIds, ofObject);
+  const recorded = recordedPrices(db, objectIds);
   const {object_id: object, work_date: date, note, deleted_at} = outputs;
   const isWanted = and(
     objectIds && isOneOf(object, objectIds),

@@ -1,10 +1,10 @@
-import {and, asc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {materials, outputs, workTypes} from '#/db/schema/ledger';
+import {materials, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Period, ReportLine} from '#/domain';
-import {customerZone, isBilledPrice, otherRoomNamed, roomsOf} from '#/domain';
+import {customerZone} from '#/domain';
 import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
 import {zonesByIds} from './line-rooms';
@@ -33,7 +33,7 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
   const rows = db
     .select({
       line: reportLines,
-      ...{object_id: reports.object_id, sent_at: reports.sent_at},
+      object_id: reports.object_id,
       source_id: sql<string | null>`coalesce(${workTypes.id}, ${materials.id})`,
       name: calledIn('name'),
       unit: calledIn('unit'),
@@ -50,7 +50,7 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
   const [first] = rows;
   const isFromElsewhere = rows.every(({line}) => line.zone === null);
   const zoneOf = first && isFromElsewhere && zonesByIds(db, {...first, id: reportId});
-  const lines = rows.map(({line, source_id, name, unit, retired_at, is_tool}): ReportLine => {
+  return rows.map(({line, source_id, name, unit, retired_at, is_tool}): ReportLine => {
     const zone = customerZone(line.zone) ?? (zoneOf && zoneOf(line.id));
     return {
       kind: line.kind,
@@ -69,25 +69,6 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
       price_overridden: line.price_overridden,
     };
   });
-  return first?.sent_at ? withPricedRooms(db, first.object_id, lines) : lines;
-}
-
-function withPricedRooms(db: Database, objectId: string, lines: ReportLine[]): ReportLine[] {
-  const prices = new Set(lines.filter(line => line.kind === 'work' && isBilledPrice(line)));
-  if (prices.size === 0) return lines;
-  // Each bill asks for them, and the records of ten years name few.
-  const {object_id, note, deleted_at} = outputs;
-  const notes = db
-    .selectDistinct({note})
-    .from(outputs)
-    .where(and(eq(object_id, objectId), isNotNull(note), isNull(deleted_at)))
-    .all();
-  const rooms = roomsOf(
-    [],
-    notes.flatMap(({note}) => customerZone(note) ?? []),
-  );
-  const roomOf = otherRoomNamed(rooms);
-  return lines.map(line => (prices.has(line) ? {...line, priced_room: roomOf(line)} : line));
 }
 
 /** The same, each in the room in which its work stands today. */

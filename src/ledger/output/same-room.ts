@@ -6,12 +6,13 @@ import {
   crewInNote,
   customerZone,
   groupBy,
+  isCalledLike,
+  isWhole,
   roomKey,
   roomNamed,
   roomOfPrice,
   searchedWords,
   tokensOf,
-  WHOLE,
   zoneTitles,
 } from '#/domain';
 import type {OutputInput} from './outputs';
@@ -105,7 +106,7 @@ function roomNamedBy(
   rooms: readonly string[],
 ): string | undefined {
   const [room, ...others] = new Set(
-    namesOf(db, items).map(({name}) => (name.includes(WHOLE) ? roomNamed(name, rooms) : undefined)),
+    namesOf(db, items).map(({name}) => (isWhole(name) ? roomNamed(name, rooms) : undefined)),
   );
   return others.length === 0 ? room : undefined;
 }
@@ -123,9 +124,11 @@ export function inItsRooms(db: Database, input: OutputInput): OutputInput[] {
     const room = roomOfPrice(name);
     return room && isClear(roomKey(room)) ? [[id, room] as const] : [];
   });
-  // Whoever names the room calls it so, whatever its price says.
+  // Whoever names the room calls it so, whatever its price says, unless there is another one of that name.
   const isNamed = (room: string) =>
-    Boolean(roomKey(input.note)) && (prices.length === 1 || mayBeOneRoom(room, input.note));
+    Boolean(roomKey(input.note)) &&
+    !known.includes(roomKey(room)!) &&
+    (prices.length === 1 || isCalledLike(room, input.note!));
   const roomOf = new Map(prices.filter(([, room]) => !isNamed(room)));
   const rooms = [...groupBy(input.items, line => roomOf.get(line.object_work_id))].sort(
     ([one], [other]) => Number(Boolean(one)) - Number(Boolean(other)),

@@ -1,19 +1,25 @@
-import {and, eq, gt, gte, inArray, isNull, like, notInArray, sql} from 'drizzle-orm';
+import {and, eq, gt, gte, inArray, isNull, notInArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {
   crewInNote,
+  formatDate,
   formatRub,
+  isWhole,
   MOST_TIMES,
   mostEver,
   nearestKopeck,
   qtyWithUnit,
-  WHOLE,
+  roomOfPrice,
+  roundQty,
+  sumKopecks,
+  totalQty,
 } from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {mayBeWhole} from '#/ledger/prices/whole-prices';
 import type {NewWork, WorkAhead} from './recorded-work';
 
 const HOURS_A_DAY = 24;
@@ -46,6 +52,8 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
       if (unit === 'ч' && qty > HOURS_A_DAY && !hasLongDays(db))
         return `«${name}»: ${qtyWithUnit(qty, unit)} за один день.`;
       const worth = nearestKopeck(qty * price);
+      // A room has its price once, however dear that is.
+      if (isWhole(name)) return pricedAgain(db, object_work_id, {name, unit, qty});
       // The booking refuses it with its reason.
       if (!isWithinLimit(worth)) return [];
       const volume = `«${name}»: ${qtyWithUnit(qty, unit)}`;
@@ -57,6 +65,27 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
       return `${volume}, а больше ${qtyWithUnit(most, unit)} за раз ещё не выходило.`;
     });
   };
+}
+
+/** A price for all of a room that its object has already, perhaps as part of the contract. */
+function pricedAgain(
+  db: Database,
+  objectWorkId: string,
+  {name, unit, qty}: {name: string; unit: string; qty: Quantity},
+): string[] {
+  const {output_id, object_work_id, deleted_at} = outputItems;
+  const records = db
+    .select({qty: outputItems.qty, amount: outputItems.amount, day: outputs.work_date})
+    .from(outputItems)
+    .innerJoin(outputs, eq(outputs.id, output_id))
+    .where(and(eq(object_work_id, objectWorkId), isNull(deleted_at)))
+    .orderBy(outputs.work_date)
+    .all();
+  const [last, before] = [records.at(-1), totalQty(records)];
+  if (!last || roomOfPrice(name) === undefined || before + qty <= 1) return [];
+  return [
+    `«${name}»: за эту комнату уже записано ${formatRub(sumKopecks(records.map(({amount}) => amount)))} ${formatDate(last.day)}, вместе выйдет ${qtyWithUnit(roundQty(before + qty), unit)}.`,
+  ];
 }
 
 /** How much of the work each record has, on whichever object. */
@@ -80,7 +109,7 @@ function agreedRecords(db: Database) {
     .select({id: objectWorks.id})
     .from(objectWorks)
     .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
-    .where(like(workTypes.name, `%${WHOLE}%`));
+    .where(mayBeWhole(workTypes.name));
   return db
     .select({id: output_id})
     .from(outputItems)

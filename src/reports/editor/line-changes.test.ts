@@ -124,16 +124,16 @@ it('a price for a room stands for its work as long as it is there', () => {
   expect(followRoomPrices(inOther, withoutLine(inOther, price.uid))).toEqual(works);
 });
 
-it('work is billed by its measure where the price of its room, recorded too, is switched off', () => {
+it('work stays out while the recorded price of its room is put off', () => {
   const lines = [
     {name: 'Плитка', qty: 20, price: 1_500_00, zone: 'Санузел'},
     {name: 'Санузел под ключ', qty: 1, price: 90_000_00, zone: 'Санузел'},
   ].map(row => withUid(factLines([{...row, unit: 'шт'}])[0]!));
   const [tiling, price] = lines as [EditedLine, EditedLine];
   const begun = leaveOut(lines, tiling);
-  const measured = followRoomPrices(begun, leaveOut(begun, price));
-  expect(measured.map(line => line.qty_billed)).toEqual([20, 0]);
-  const priced = followRoomPrices(measured, replaceLine(measured, price));
+  const waiting = followRoomPrices(begun, leaveOut(begun, price));
+  expect(waiting.map(line => line.qty_billed)).toEqual([0, 0]);
+  const priced = followRoomPrices(waiting, replaceLine(waiting, price));
   expect(priced.map(line => line.qty_billed)).toEqual([0, 1]);
 });
 

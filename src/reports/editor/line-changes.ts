@@ -1,5 +1,6 @@
 import type {Quantity, ReportLine} from '#/domain';
 import {
+  asRecorded,
   chargesOfRoom,
   isRoomPrice,
   markAdjusted,
@@ -49,7 +50,8 @@ export function takeOutWork(lines: Lines, line: EditedLine, removed: Quantity): 
 /** What `before` a change had no price for all of a room is in that price now; what has lost its price is as it was. */
 export function followRoomPrices(before: Lines, lines: Lines): Lines {
   const pricesIn = (of: Lines) => {
-    const prices = of.filter(isRoomPrice);
+    // A recorded price that is put off stands for the work of its room all the same.
+    const prices = of.map(asRecorded).filter(isRoomPrice);
     return (line: EditedLine) => chargesOfRoom(prices, line).length > 0;
   };
   const [hadPrice, hasPrice] = [pricesIn(before), pricesIn(lines)];

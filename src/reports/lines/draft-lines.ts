@@ -7,6 +7,7 @@ import {
   agreedSumsFor,
   applyMarkup,
   asLeftOut,
+  asRecorded,
   billedMarkup,
   billsUsedMaterial,
   carryAdjustments,
@@ -17,13 +18,15 @@ import {
   factLines,
   groupBy,
   isAgreedSum,
+  isCalledLike,
   isFromEarlier,
+  isRoomPrice,
   isUsedByWork,
   linesTakenOut,
   linesToStore,
   listedRoom,
   markAdjusted,
-  mayBeFor,
+  NO_ZONE,
   pairLines,
   placeKey,
   reportTotals,
@@ -37,8 +40,8 @@ import {billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
 import {recordedMaterial, withoutIncluded} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
-import {pricesOfRooms} from '#/ledger/bills/room-prices';
-import {linesAfter, linesInRooms, linesStoredAt} from '#/ledger/bills/stored-lines';
+import {pricesOfRooms, recordedPricesOn} from '#/ledger/bills/room-prices';
+import {linesAfter, linesInRooms, linesStoredAt, storedLines} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
 import {liveReport, periodOf, reportsOfDays, reportSplitZones} from '#/reports/records/records';
 import {asSent} from './as-sent';
@@ -127,11 +130,7 @@ export function leftOutBefore(
   objectId: string,
   period: Pick<Period, 'from'>,
 ): LeftOut[] {
-  const left = stillLeft(leftOut(db, objectId, period).now, linesAfter(db, objectId, period.from));
-  // A price that waits stands for the work of its room.
-  const isInPrice = ({line}: LeftOut) =>
-    line.kind === 'work' && chargesOfRoom(linesOf(left), line).length > 0;
-  return left.filter(one => !isInPrice(one));
+  return stillLeft(leftOut(db, objectId, period).now, linesAfter(db, objectId, period.from));
 }
 
 const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);
@@ -144,6 +143,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     .map(({id, from, to}) => ({id, from, to}))
     .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
   const all = stored.flatMap(({lines}) => lines);
+  const recorded = recordedPricesOn(db, objectId);
   const bills = stored.map(({bill, lines}) => {
     const taken = linesTakenOut(lines);
     const isInRooms = taken.some(({zone}) => zone) && taken.some(isUsedByWork);
@@ -162,10 +162,15 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       // In a bill without rooms, a price for one may stand for any work.
       const ownLinesFor = ({zone, ...line}: ReportLine) =>
         zone
-          ? [...agreedSumsFor(lines, {...line, zone}), ...lines.filter(own => mayBeFor(own, zone))]
+          ? [
+              ...agreedSumsFor(lines, {...line, zone}),
+              ...lines.filter(
+                own => isRoomPrice(own) && (zone === NO_ZONE || isCalledLike(own.zone!, zone)),
+              ),
+            ]
           : lines.filter(isAgreedSum);
       const left = read(one)
-        .filter(line => chargesOfRoom(since!, line).length === 0)
+        .filter(line => chargesOfRoom([...since!, ...recorded], line).length === 0)
         .map(line => {
           const isAtRoomPrice = chargesOfRoom(earlier!, line).length > 0;
           const isAgreed = isAtRoomPrice || isCovered(line);
@@ -233,7 +238,7 @@ function ofRecords(
   const charged = isSent ? withoutCovered(laidOver, stored, before) : laidOver;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
   const carried = isInRooms
-    ? withoutPriced(db, objectId, charged, {known: before, isSent})
+    ? withoutPriced(db, objectId, charged, {id, known: before, isSent})
     : charged;
   const includeMaterials = billsUsedMaterial(stored);
   return {
@@ -256,18 +261,20 @@ function withoutPriced(
   db: Database,
   objectId: string,
   lines: ReportLine[],
-  {known, isSent}: {known: readonly ReportLine[]; isSent: boolean},
+  {id, known, isSent}: {id?: string | undefined; known: readonly ReportLine[]; isSent: boolean},
 ): ReportLine[] {
-  const places = new Set(known.map(placeKey));
-  const prices = [...lines, ...pricesOfRooms(db, objectId)];
+  const prices = [...lines, ...pricesOfRooms(db, objectId, {except: id})];
+  // Work whose room was put right since is new there.
+  const places = new Set([...storedLines(db, id), ...known.filter(isFromEarlier)].map(placeKey));
+  const before = known.map(asRecorded);
   const isIn = (charges: readonly ReportLine[], line: ReportLine) =>
     chargesOfRoom(charges, line).length > 0;
   return lines.map(line => {
     if (line.kind !== 'work') return line;
-    const [hadPrice, hasPrice] = [isIn(known, line), isIn(prices, line)];
+    const [hadPrice, hasPrice] = [isIn(before, line), isIn(prices, line)];
     const isNew = !places.has(placeKey(line));
     if (isNew && (hasPrice || (isSent && hadPrice))) return markAdjusted({...line, qty_billed: 0});
-    const isBack = !isNew && !isSent && line.qty_billed === 0 && hadPrice && !hasPrice;
+    const isBack = !isNew && line.qty_billed === 0 && hadPrice && !hasPrice;
     return isBack ? markAdjusted({...line, qty_billed: line.qty_fact}) : line;
   });
 }

@@ -5,6 +5,7 @@ import {
   coveredByOwnLines,
   formatRub,
   isUsedByWork,
+  isWhole,
   lineAmount,
   linesTakenOut,
   linesToStore,
@@ -14,7 +15,6 @@ import {
   sumKopecks,
   sumTakenOut,
   visibleLines,
-  WHOLE,
 } from '#/domain';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 
@@ -82,7 +82,7 @@ export function leftOutWarning(state: ReportEditState): string | null {
   if (sum === 0) return null;
   const out = `Из отчёта убрано на ${formatRub(sum)}.`;
   if (waiting.length > 0) {
-    const isOfRooms = waiting.some(({zone, name}) => zone && !name.includes(WHOLE));
+    const isOfRooms = waiting.some(({zone, name}) => zone && !isWhole(name));
     return `${out} Новый отчёт предложит добавить убранное, если его нет в других${isOfRooms ? ' и комната не выставлена одной ценой' : ''}.`;
   }
   const ofOneRoom =

@@ -13,6 +13,7 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {workAtOldPrice} from '#/ledger/output/recorded-price';
 import {createOutput} from '#/ledger/output/outputs';
+import {inItsRooms} from '#/ledger/output/same-room';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {followRoomPrices, leaveOut} from '#/reports/editor/line-changes';
 import {createReport, deleteDraft, liveReport} from '#/reports/records/records';
@@ -493,23 +494,18 @@ test('a raised price asks for no other of work that was billed at the price of i
 
 const beside = (lines: readonly ReportLine[]) => besidePrices(lines).map(({text}) => text);
 
-test('a price without a room is named beside other work, and stands for what is taken out for it', () => {
-  const {db, site, priced, work, send, offered} = openPricedBedroom();
-  const others = offered();
+test('work without a room is named beside the price of one, and by the next bill once it was taken out', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
   work(priced('Плитка', 1_500_00), 20, SECOND.from);
   work(priced('Санузел под ключ', 95_000_00), 1, SECOND.from);
-  const lines = startLines(db, site, SECOND);
-  expect(beside(lines)).toEqual([expect.stringMatching(/«Санузел под ключ» .* 30\s000/)]);
-  const {works} = besidePrices(lines)[0]!;
-  const alone = lines.map(line =>
-    works.includes(line) ? markAdjusted({...line, qty_billed: 0}) : line,
-  );
+  const lines = startLines(db, site, SECOND).map(withUid);
+  const [note, ...more] = besidePrices(lines);
+  expect([note!.text, more]).toEqual([expect.stringMatching(/работы без комнаты .* 30\s000/), []]);
+  const alone = note!.works.reduce(leaveOut, lines);
   expect(beside(alone)).toEqual([]);
-  const id = send(SECOND, alone);
-  expect(leftOutBefore(db, site, THIRD).filter(({isAgreed}) => !isAgreed)).toHaveLength(
-    others.length,
-  );
-  expect(billsInForce(db, site).map(bill => bill.id)).toContain(id);
+  send(SECOND, alone);
+  const tiling = leftOutBefore(db, site, THIRD).find(({line}) => line.name === 'Плитка');
+  expect(tiling).toMatchObject({isAgreed: false, ownLines: [{name: 'Санузел под ключ'}]});
 });
 
 test.each([
@@ -523,7 +519,8 @@ test.each([
   const others = offered();
   const rooms = ['Ванная под ключ', 'Туалет под ключ'];
   const items = rooms.map(name => ({object_work_id: priced(name, 90_000_00), qty: 1}));
-  createOutput(db, {object_id: site, work_date: SECOND.from, note, items, writeoffs: []}, deps);
+  const contract = {object_id: site, work_date: SECOND.from, note, items, writeoffs: []};
+  for (const part of inItsRooms(db, contract)) createOutput(db, part, deps);
   const demolition = priced('Демонтаж', 800_00, 'ч');
   if (isBegun) work(demolition, 5, SECOND.from, {note: 'Ванная'});
   const bill = startLines(db, site, SECOND).map(line =>
@@ -555,12 +552,13 @@ test.each([
 });
 
 test.each([
-  ['Санузел под ключ', null, /30\s000/],
+  ['Санузел под ключ', null, null],
   ['Санузел под ключ', 'Туалет', /30\s000/],
   ['Санузел под ключ', 'Санузел 2', null],
   ['Туалет под ключ', 'Туалет', /30\s000/],
-  ['Ремонт санузла', 'Санузел', /30\s000/],
-  ['Ремонт ванной под ключ', 'Санузел', /30\s000/],
+  ['Ремонт санузла', null, null],
+  ['Ремонт ванной под ключ', 'Санузел', null],
+  ['Туалет под ключ', 'Гостевой с/у', null],
   ['Ванная под ключ', 'Санузел', null],
   ['Комната', 'Санузел', /30\s000/],
   ['Квартира под ключ', null, /37\s000/],
@@ -577,7 +575,7 @@ test.each([
   const typed = lines.map(line =>
     line.name === name ? extraLine(name, 'усл', 1, 95_000_00) : line,
   );
-  if (note === null) expect(beside(typed)).toEqual(expected);
+  if (note === null && sum) expect(beside(typed)).toEqual(expected);
 });
 
 test.each([
@@ -623,7 +621,7 @@ test('the first half of a room’s price is named beside the whole', () => {
   ]);
 });
 
-test('a room that isn’t finished is put off with its price, and its work is named until that is charged', () => {
+test('a room that isn’t finished is put off with its price, and its work isn’t charged meanwhile', () => {
   const {db, site, priced, work, send, others} = openPricedBedroom();
   const tiling = priced('Плитка', 1_500_00, 'м²');
   for (const [note, price] of Object.entries({Ванная: 95_000_00, Кухня: 140_000_00})) {
@@ -632,26 +630,48 @@ test('a room that isn’t finished is put off with its price, and its work is na
   }
   const begun = startLines(db, site, SECOND).map(withUid);
   const kitchen = begun.find(line => line.name === 'Кухня под ключ')!;
-  const switched = followRoomPrices(begun, leaveOut(begun, kitchen));
-  const [note, ...more] = besidePrices(switched);
-  expect(note!.text).toMatch(/«Кухня под ключ» не выставлена.* на 15\s000/);
-  expect(more).toEqual([]);
-  const bathroom = note!.works.reduce(leaveOut, switched);
-  expect(reportTotals(bathroom).billed).toBe(95_000_00);
+  const bathroom = followRoomPrices(begun, leaveOut(begun, kitchen));
+  expect([reportTotals(bathroom).billed, besidePrices(bathroom)]).toEqual([95_000_00, []]);
   send(SECOND, bathroom);
+  const {unbilled} = getObjectFinance(db, site);
 
   work(tiling, 3, THIRD.from, {note: 'Кухня'});
+  expect(getObjectFinance(db, site).unbilled).toBe(unbilled);
   const next = startLines(db, site, THIRD).map(withUid);
-  expect(besidePrices(next, others(''))).toMatchObject([{works: [{name: 'Плитка'}]}]);
+  expect(reportTotals(next).billed).toBe(0);
+  expect(inRoomPrices(next, others(''))).toEqual([expect.stringContaining('«Кухня под ключ»')]);
   const waiting = leftOutBefore(db, site, THIRD).flatMap(({line, isAgreed}) =>
     isAgreed || line.zone !== 'Кухня' ? [] : withUid(line),
   );
   expect(waiting).toMatchObject([{name: 'Кухня под ключ', price_billed: 140_000_00}]);
-  const charged = followRoomPrices(next, [...next, ...waiting]);
-  expect([reportTotals(charged).billed, besidePrices(charged, others(''))]).toEqual([
-    140_000_00,
-    [],
+  expect(reportTotals(followRoomPrices(next, [...next, ...waiting])).billed).toBe(140_000_00);
+});
+
+test('work that was off for a price is billed by its measure once the record of that price is gone', () => {
+  const {db, deps, site, priced, work, send} = openPricedBedroom();
+  work(priced('Плитка', 1_500_00, 'м²'), 20, SECOND.from, {note: 'Санузел'});
+  work(priced('Плинтус', 100_00, 'м'), 10, SECOND.from, {note: 'Кухня'});
+  const price = work(priced('Санузел под ключ', 90_000_00), 1, SECOND.from, {note: 'Санузел'});
+  const id = send(SECOND, startLines(db, site, SECOND));
+  deps.at('2026-04-17T09:00:00.000Z');
+  deleteOutput(db, price, deps);
+  expect(changedReports(db, site)).toMatchObject([{id, inReport: 91_000_00, now: 31_000_00}]);
+});
+
+test('work that comes into the room of a price by a correction is off, in a draft that had it already, too', () => {
+  const {db, deps, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const id = work(priced('Плитка', 1_500_00, 'м²'), 20, FIRST.from, {note: 'Ванная'});
+  work(priced('Санузел под ключ', 90_000_00), 1, FIRST.from, {note: 'Санузел'});
+  const draft = createReport(db, site, () => startLines(db, site, FIRST), deps, FIRST);
+  const billed = () => reportTotals(linesAnew(db, liveReport(db, draft))).billed;
+  expect([billed(), beside(linesAnew(db, liveReport(db, draft)))]).toEqual([
+    120_000_00,
+    [expect.stringMatching(/похожей комнаты .* 30\s000/)],
   ]);
+  deps.at('2026-04-16T10:00:00.000Z');
+  const {items, output} = getOutputForEdit(db, id)!;
+  updateOutput(db, id, {...output, items, writeoffs: [], note: 'Санузел'}, deps);
+  expect(billed()).toBe(90_000_00);
 });
 
 test.each([' под ключ', ''])(
@@ -694,17 +714,6 @@ test('what waits in a room that may be called otherwise is offered with the pric
     ['Ванная', ['Санузел под ключ']],
     ['Кухня', []],
   ]);
-});
-
-test('beside the price of a room without a place no other room is named, once its own work is out', () => {
-  const {db, site, priced, work} = openPricedBedroom();
-  work(priced('Кухня под ключ', 130_000_00), 1, SECOND.from);
-  const tiling = priced('Плитка', 1_500_00, 'м²');
-  for (const note of ['Кухня', 'Балкон']) work(tiling, 10, SECOND.from, {note});
-  const lines = startLines(db, site, SECOND).map(withUid);
-  const {works} = besidePrices(lines)[0]!;
-  expect(works).toMatchObject([{zone: 'Кухня'}]);
-  expect(besidePrices(works.reduce(leaveOut, lines))).toEqual([]);
 });
 
 test('of a room’s price that is typed lower the next bill offers the rest, unless it is a bargain', () => {

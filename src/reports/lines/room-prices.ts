@@ -5,6 +5,7 @@ import {
   formatPeriod,
   formatRub,
   groupBy,
+  asRecorded,
   isBilledPrice,
   isCalledLike,
   isFlatPrice,
@@ -12,9 +13,11 @@ import {
   isPartOfPrice,
   isRoomPrice,
   isUsedByWork,
-  otherRoomNamed,
+  isWhole,
+  NO_ZONE,
   reportTotals,
   roomKey,
+  roomKind,
   roomNamed,
   roomsOf,
 } from '#/domain';
@@ -65,6 +68,7 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
   const notes = [
     ...notesOn(bill),
     ...others.flatMap(other => notesOn(other.lines, ` в отчёте за ${formatPeriod(other.bill)}`)),
+    ...[{lines: bill}, ...others].flatMap(({lines}) => notesOn(lines.map(asRecorded))),
   ];
   // A room that is paid in parts has a price in each of them.
   const works = Array.from(groupBy(notes, note => note.zone).values(), ([{text}]) => text);
@@ -78,72 +82,77 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
   ];
 }
 
-/**
- * What may be the price of the `works` beside it, though no room tells of which: «Квартира под ключ», or «Ремонт
- * санузла».
- */
+/** Works that may be part of a price beside them, though nothing tells so: «Квартира под ключ», or «Ремонт санузла». */
+export interface PerhapsInPrice<Line> {
+  text: string;
+  works: Line[];
+  /** Their record names no room: once it does, they are in its price or not. */
+  isRoomless?: boolean;
+}
+
 export function besidePrices<Line extends ReportLine>(
   bill: readonly Line[],
   others: readonly OtherBill[] = [],
-): {text: string; works: Line[]}[] {
-  const works = worksOf(bill, true);
-  const all = [...bill, ...others.flatMap(({lines}) => lines)];
+): PerhapsInPrice<Line>[] {
+  const all = [...bill, ...others.flatMap(({lines}) => lines)].map(asRecorded);
   const rooms = roomsOf(all, []);
-  const roomOf = ({zone}: ReportLine) => rooms.find(room => room === zone);
   const isPrice = (line: ReportLine) =>
-    isBilledPrice(line) ||
-    (line.kind === 'work' &&
-      (/^комната$/i.test(line.name) || roomNamed(line.name, rooms) !== undefined));
-  const ordinary = works.filter(line => !isPrice(line));
-  const noteOn = (lead: string, beside: Line[]) => {
-    const sum = formatRub(reportTotals(beside).billed);
-    const text = `${lead} на ${sum}. Если они входят в эту цену, уберите их.`;
-    return beside.length > 0 ? [{text, works: beside}] : [];
-  };
-  const otherRoomOf = otherRoomNamed(rooms);
-  const prices = bill.filter(line => line.qty_billed > 0 && isPrice(line));
-  const notes = prices.flatMap(price => {
-    const other = otherRoomOf(price);
-    if (isRoomPrice(price) && !other) {
-      // Where nothing was done in the room of that name, another one of its kind may be meant.
-      const isBegun = all.some(
-        line => line.kind === 'work' && line.zone === price.zone && !isPrice(line),
-      );
-      const mayBeIt = ({zone}: ReportLine) =>
-        zone !== undefined &&
-        isCalledLike(price.name, zone) &&
-        // «Санузел 2» is another one than «Санузел».
-        roomNamed(zone.replace(/\d+/g, ''), [price.zone!.replace(/\d+/g, '')]) === undefined &&
-        chargesOfRoom(all, {zone}).length === 0;
-      const lead = `Рядом с «${price.name}» выставлены работы похожей комнаты`;
-      return isBegun ? [] : noteOn(lead, ordinary.filter(mayBeIt));
-    }
-    const room = other ?? roomOf(price);
-    const beside = ordinary.filter(line => !room || (roomOf(line) ?? room) === room);
-    return noteOn(`Рядом с «${price.name}» выставлены другие работы`, beside);
-  });
-  const unfinished = putOff(all).flatMap(price => {
-    const ofRoom = ordinary.filter(work => roomKey(work.zone) === roomKey(price.zone));
-    return noteOn(`Цена «${price.name}» не выставлена, а работы этой комнаты выставлены`, ofRoom);
-  });
-  const [before] = others.flatMap(other =>
-    other.lines
-      .filter(isFlatPrice)
-      .map(({name}) => `В отчёте за ${formatPeriod(other.bill)} уже стоит «${name}»`),
+    isBilledPrice(line) || (line.kind === 'work' && isOfPlace(line.name, rooms));
+  let left = worksOf(bill, true).filter(
+    line => !isPrice(line) && chargesOfRoom(all, line).length === 0,
   );
-  if (!before || notes.length > 0) return [...notes, ...unfinished];
-  return noteOn(`${before}, а здесь выставлены работы`, ordinary);
+  const ofRooms = all.filter(isRoomPrice);
+  const placed = bill.filter(
+    line => line.qty_billed > 0 && !isRoomPrice(line) && isOfPlace(line.name, rooms),
+  );
+  const notes: PerhapsInPrice<Line>[] = [];
+  const name = (
+    lead: string,
+    mayBeIn: (work: Line) => boolean,
+    {advice = 'уберите их', ...mark}: {advice?: string; isRoomless?: true} = {},
+  ) => {
+    const works = left.filter(mayBeIn);
+    if (works.length === 0) return;
+    left = left.filter(line => !works.includes(line));
+    const sum = formatRub(reportTotals(works).billed);
+    notes.push({
+      text: `${lead} на ${sum}. Если они входят в эту цену, ${advice}.`,
+      works,
+      ...mark,
+    });
+  };
+  for (const price of placed) {
+    const isPlaced = price.zone && price.zone !== NO_ZONE;
+    const room = isPlaced ? price.zone : roomNamed(price.name, rooms);
+    const isThere = (work: Line) => !room || roomKey(room) === roomKey(work.zone);
+    name(`Рядом с «${price.name}» выставлены другие работы`, isThere);
+  }
+  for (const {bill: before, lines} of others) {
+    const flat = lines.find(isFlatPrice);
+    const since = `В отчёте за ${formatPeriod(before)} уже стоит «${flat?.name}», а здесь выставлены работы`;
+    name(since, () => flat !== undefined);
+  }
+  for (const price of ofRooms) {
+    name(
+      `Рядом с «${price.name}» выставлены работы без комнаты`,
+      ({zone}) => !zone || zone === NO_ZONE,
+      {advice: 'укажите её в их записи', isRoomless: true},
+    );
+    // «Санузел 2» is another one than «Санузел».
+    name(
+      `Рядом с «${price.name}» выставлены работы похожей комнаты`,
+      ({zone = ''}) =>
+        isCalledLike(price.zone!, zone) && numbersIn(zone) === numbersIn(price.zone ?? ''),
+    );
+  }
+  return notes;
 }
 
-/** The recorded prices of rooms that none of the bills charges yet. */
-const putOff = (lines: readonly ReportLine[]): ReportLine[] =>
-  lines.filter(
-    line =>
-      line.kind === 'work' &&
-      line.qty_billed === 0 &&
-      isRoomPrice({...line, qty_billed: line.qty_fact}) &&
-      chargesOfRoom(lines, {zone: line.zone}).length === 0,
-  );
+const numbersIn = (room: string) => room.match(/\d+/g)?.join();
+
+/** «Квартира под ключ», «Комната» or «Большая комната»: a price for more than one work. */
+const isOfPlace = (name: string, rooms: readonly string[]): boolean =>
+  isWhole(name) || roomKind(name) !== undefined || roomNamed(name, rooms) !== undefined;
 
 /** A room is often paid in two halves, and its work recorded as a whole. Of one record each part is what is left. */
 const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>

@@ -127,6 +127,7 @@ function withMaterialOf<Line extends ReportLine>(
   const isWorkBilled = lines.some(
     line =>
       isRoomPrice(line) ||
+      isBilledPrice(line) ||
       (line.kind === 'work' && (line.qty_billed > 0 || chargesOfRoom(charged, line).length > 0)),
   );
   // Who takes out all work bills the material first.
@@ -164,7 +165,8 @@ export function materialInPrices<Line extends ReportLine>(bill: Bill<Line>, used
     line.qty_billed === 0 && chargesOfRoom([...lines, ...charged], line).length > 0;
   // What was written off without a record of work may have gone there.
   const hasPrice =
-    works.some(isPriced) || lines.some(line => isRoomPrice(line) || isBilledPrice(line));
+    works.some(isPriced) ||
+    [...lines, ...charged].some(line => isRoomPrice(line) || isBilledPrice(line));
   const known = hasPrice ? used.map(use => ({...use, works: use.works ?? []})) : used;
   return withMaterialOf(
     billedWork(works),

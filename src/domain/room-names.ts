@@ -1,0 +1,35 @@
+import {nameScore} from './named-sites';
+
+/** What any such room is called, and then what one of them is. */
+const CALLED_ALIKE = [
+  {any: ['санузел'], one: ['туалет', 'ванная']},
+  {any: ['комната'], one: ['спальня', 'детская', 'зал', 'гостиная', 'кабинет']},
+  {any: ['коридор', 'прихожая'], one: []},
+];
+
+const ROOMS = [
+  ...CALLED_ALIKE.flatMap(({any, one}) => [...one, ...any]),
+  ...['кухня', 'столовая', 'душевая', 'холл', 'балкон', 'лоджия'],
+  ...['кладовая', 'гардеробная', 'постирочная', 'котельная'],
+];
+
+/** The kind of room that a text speaks of: «Гостевой с/у», «Ванная комната», «Кухня-гостиная». */
+function kindIn(text: string): string | undefined {
+  const [first, ...others] = ROOMS.filter(room => nameScore(text, room) > 0);
+  return others.every(room => room === 'комната') || text.includes('-') ? first : undefined;
+}
+
+const spelt = (text: string) => text.replace(/с\/у/gi, 'санузел');
+
+/** The kind of room that a text is but the name of, as «кухни» or «Спальня 2»: «Дверь в спальню» is none. */
+export function roomKind(text: string): string | undefined {
+  const said = spelt(text);
+  return nameScore(said, ROOMS.join(' ')) === nameScore(said, said) ? kindIn(said) : undefined;
+}
+
+/** «Санузел» may be what others call «Ванная», but «Туалет» isn't. */
+export function isCalledLike(name: string, room: string): boolean {
+  const kinds = [roomKind(name), kindIn(spelt(room))];
+  const alike = CALLED_ALIKE.find(({any}) => kinds.some(kind => kind && any.includes(kind)));
+  return kinds.every(kind => kind && [alike?.any, alike?.one].flat().includes(kind));
+}
