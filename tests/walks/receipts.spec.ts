@@ -127,6 +127,19 @@ test('a receipt makes the object on the way that it is the first to be for', asy
   expect((await booked(page)).paid).toEqual([[3500_00, 'Мира 8']]);
 });
 
+test('a receipt that an output has lacked leads back to its form', async ({page, standIn}) => {
+  await openWithCable(page);
+  standIn.model.script('receipt', {...DOWELS, doc_date: TODAY});
+  await page.evaluate(() => app.router.push('/output/new'));
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await page.evaluate(() => app.router.push('/purchase/new'));
+  await button(page, 'Распознать чек ассистентом').click();
+  await choose(page, 'Снять', 'assets/icon.png');
+  await button(page, 'Разобрать сейчас').click();
+  await button(page, 'Провести приход').click();
+  await expect(page).toHaveURL(/\/output\/new/);
+});
+
 test('a purchase without a receipt is typed for the place that was chosen', async ({page}) => {
   await openWithCable(page, {consent: false});
   await button(page, 'Чек на склад').click();
