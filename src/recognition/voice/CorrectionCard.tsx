@@ -16,8 +16,10 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
 import {formToCorrect, mayBeObjectPrice, toldBefore} from './corrections';
-import type {Dictation, ToldLine} from './dictation';
-import {beyondRecorded, correctedQty, isCorrected, namesNothing} from './dictation';
+import type {Dictation} from './dictation';
+import type {ToldLine} from './told-so-far';
+import {isCorrected} from './put-right';
+import {beyondRecorded, correctedQty, namesNothing} from './told-so-far';
 import type {ChangeLine} from './draft';
 
 type CorrectionProps = {

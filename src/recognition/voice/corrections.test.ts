@@ -9,7 +9,7 @@ import {getJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {asSaved, deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
-import {listOutputs} from '#/ledger/output/outputs';
+import {createOutput, listOutputs} from '#/ledger/output/outputs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {changedLine} from '#/ui/kit/line-key';
@@ -26,9 +26,11 @@ import {
   openCorrections,
   toldBefore,
 } from './corrections';
-import {beyondRecorded, openDictation, storeDraft} from './dictation';
+import {openDictation, storeDraft} from './dictation';
+import {beyondRecorded} from './told-so-far';
 import type {VoiceLine} from './draft';
 import {isDoneElsewhere, mainButton} from './draft';
+import {moveDictation} from './other-object';
 import {meantAgain} from './told-earlier';
 
 test('a correction of material waits for its record, and writes nothing off', () => {
@@ -65,6 +67,80 @@ test('a correction is done once the draft that it speaks of is booked with its f
   book(noon, {...noon.start, items: [{...line!, qty: '20'}]});
   expect(isOpen()).toBe(0);
   expect(closeDone(db, evening.job.id, deps)).toBe(true);
+});
+
+test.each([
+  ['object', {}, {site: 'в гараже'}],
+  ['room', {was_room: 'Кухня', room: 'Зал'}, {}],
+])(
+  'a draft that is booked with the right figure in the wrong %s stays to be corrected',
+  (_, line, told) => {
+    const {db, deps, socket, dictate, book} = openToldDays();
+    const noon = dictate('2026-03-10T12:00:00.000Z', [[socket, 5]], [], {room: 'Кухня'})();
+    const corrected: Told = [[socket, 8, {is_correction: true, was_qty: 5, ...line}]];
+    const {job, start} = dictate('2026-03-10T17:00:00.000Z', corrected, [], told)();
+    deps.at('2026-03-11T08:00:00.000Z');
+    book(noon);
+    const record = listOutputs(db)[0]!.id;
+    const corrects = {...start.items[0]!.corrects, record};
+    storeDraft(db, job.id, {...start, items: changedLine(start.items, 0, {corrects})}, deps);
+    const {output} = getOutputForEdit(db, record)!;
+    const items = [{object_work_id: socket, qty: 8}];
+    updateOutput(db, record, {...output, items, writeoffs: []}, deps);
+    expect(closeDone(db, job.id, deps)).toBe(false);
+  },
+);
+
+test.each([
+  ['by hand', true],
+  ['from what he told', false],
+])('work that was taken out of a wrong object’s record is entered on its own %s', (_, isByHand) => {
+  const {db, deps, garage, socket, breaker, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [])()); // prettier-ignore
+  const wrong: Told = [[socket, 0, {is_correction: true}]];
+  const {job, start} = dictate('2026-03-10T17:00:00.000Z', wrong, [], {site: 'в гараже'})();
+  const record = listOutputs(db)[0]!.id;
+  storeDraft(
+    db,
+    job.id,
+    {...start, items: changedLine(start.items, 0, {corrects: {record}})},
+    deps,
+  );
+  deps.at('2026-03-10T18:00:00.000Z');
+  const {output, ...saved} = getOutputForEdit(db, record)!;
+  const items = saved.items.filter(one => one.object_work_id === breaker);
+  updateOutput(db, record, {...output, items, writeoffs: []}, deps);
+  expect(closeDone(db, job.id, deps)).toBe(false);
+  if (isByHand) {
+    const there = {object_id: garage, work_date: '2026-03-09', writeoffs: []};
+    createOutput(db, {...there, items: [{object_work_id: garageSocket, qty: 5}]}, deps);
+    expect(closeDone(db, job.id, deps)).toBe(true);
+  } else {
+    const left = openDictation(db, job.id)!;
+    moveDictation(db, left, left.start, garage, deps);
+    book(openDictation(db, job.id)!);
+  }
+  const works = listOutputs(db, garage).map(({total}) => total / 350_00);
+  expect(works).toEqual([5]);
+});
+
+test('«не дома, а в гараже» means no older work of the garage, and isn’t done by saving that', () => {
+  const {db, deps, garage, socket, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-02-20T10:00:00.000Z', [[garageSocket, 5]], [], {}, garage)());
+  book(dictate('2026-03-10T10:00:00.000Z', [[socket, 3]], [])());
+  const wrong: Told = [[socket, 0, {is_correction: true}]];
+  const day = dictate('2026-03-10T17:00:00.000Z', wrong, [], {site: 'в гараже'})();
+  const {job, start} = day;
+  expect(toldBefore(db, day, start.items[0]!).clear).toMatchObject({object: 'Дом', qty: 3});
+  const record = listOutputs(db, garage)[0]!.id;
+  storeDraft(
+    db,
+    job.id,
+    {...start, items: changedLine(start.items, 0, {corrects: {record}})},
+    deps,
+  );
+  updateOutput(db, record, asSaved(getOutputForEdit(db, record)!), deps);
+  expect(closeDone(db, job.id, deps)).toBe(false);
 });
 
 test('a draft that is booked as it was told puts no other record right', () => {

@@ -6,16 +6,11 @@ import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {capturedOn, discardJob, listJobs, liveJob, namedDay} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
-import type {Dictation, ToldLine, ToldSoFar} from './dictation';
-import {
-  correctedQty,
-  isCorrected,
-  isInPacks,
-  isSameRoom,
-  namesNothing,
-  openDictation,
-  toldSoFar,
-} from './dictation';
+import type {Dictation} from './dictation';
+import type {ToldLine, ToldSoFar} from './told-so-far';
+import {openDictation} from './dictation';
+import {atWrongPlace, isCorrected} from './put-right';
+import {correctedQty, isInPacks, isSameRoom, namesNothing, toldSoFar} from './told-so-far';
 import {isDoneElsewhere} from './draft';
 import {allSites, siteOfTelling} from './other-object';
 import type {ToldEntry} from './told-money';
@@ -55,6 +50,14 @@ function rightQty(
   return {qty: isKnown ? qty : one.qty, hasFigure};
 }
 
+/** «Не у Альберта, а у Гули» names where it belongs, and is mostly told where it stands. */
+function isMisplaced({start, result}: Dictation, line: ToldLine): boolean {
+  const {room, day} = line.corrects ?? {};
+  const isOtherwiseWrong = Boolean(room ?? day ?? line.spoken) || correctedQty(line) > 0;
+  const isAlone = [...start.items, ...start.writeoffs].every(one => one.corrects);
+  return Boolean(result.site) && !isOtherwiseWrong && isAlone;
+}
+
 /**
  * All that a correction of the work or the material may speak of, the likeliest first: by the object, the figure that he
  * says was wrong, the room and the day. The first is `clear` where no other is as likely, and it's no other customer's.
@@ -66,11 +69,12 @@ export function toldBefore(
 ): {known: ToldBefore[]; clear?: ToldBefore} {
   const {object, result, isCrewObject} = dictation;
   const {room: wrongRoom, day: wrongDay} = line.corrects ?? {};
-  const site = siteMeant(result.site, object, allSites(db)) ?? object;
+  const isWrong = isMisplaced(dictation, line) && atWrongPlace(db, dictation, line);
+  const site = (!isWrong && siteMeant(result.site, object, allSites(db))) || object;
   const room = wrongRoom ?? line.room ?? result.room;
   const day = wrongDay ?? result.work_date;
   // Each object has its own prices.
-  const isOnSite = (one: ToldSoFar) => one.object_id === site.id;
+  const isOnSite = (one: ToldSoFar) => one.object_id === site.id && (!isWrong || isWrong(one));
   const isThere = (one: ToldSoFar) => !line.spoken || isOnSite(one);
   const recorded = toldSoFar(db, dictation, line).filter(isThere);
   // Another customer's record may have the figure by chance. Who names none says that the object was wrong.
