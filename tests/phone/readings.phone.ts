@@ -1,7 +1,9 @@
 import {beforeAll, expect, it, jest} from '@jest/globals';
 import {act, screen} from '@testing-library/react-native';
 import {AppState} from 'react-native';
+import {appDb} from '#/db/app-db';
 import {formatDate, formatMonth, toIsoDate} from '#/domain';
+import {noteFirstPull} from '#/sync/pass/pull/first-pull';
 import {open, press, settle, startApp} from './app';
 import {fillBooks} from './filled-books';
 import {nativeSqlite} from './native-sqlite';
@@ -46,6 +48,20 @@ it.each([
   await open('/cash/new');
   const typedOn = formatDate(toIsoDate(dayOfNextMonth(1)));
   expect(screen.getByLabelText('Дата').props.value).toBe(typedOn);
+});
+
+it('tells no money while the books of an account are loading', async () => {
+  await startApp();
+  const margin = () => screen.queryAllByText(/^Маржа/).length;
+  expect(margin()).toBeGreaterThan(0);
+  for (const [part, isTold] of [
+    [0.9, false],
+    [null, true],
+  ] as const) {
+    act(() => noteFirstPull(appDb, part));
+    await settle();
+    expect(margin() > 0).toBe(isTold);
+  }
 });
 
 function returnToForeground(): void {

@@ -34,26 +34,24 @@ import {ZeroCostCard} from './ZeroCostCard';
 
 export function HomeScreen() {
   const {space} = useWorkspace();
-  const {figures, zeroCost, materialToBill} = useHomeFigures();
+  const firstPull = useFirstPull();
+  const isLoading = space === null && firstPull !== null;
+  const {figures, zeroCost, materialToBill} = useHomeFigures(isLoading);
   const refreshTeam = useTeamLive({every: TEAM_LIVE_SLOW_MS});
   const refreshLinks = useLinkStatuses();
   const teamAvailable = useTeamAvailable();
   const marks = useMemberMarks();
-  const {balances} = figures;
+  const balances = figures?.balances;
   const [step] = useDbQuery(
-    () => (space === null ? nextGuideStep(appDb, balances) : null),
+    () => (space === null && balances ? nextGuideStep(appDb, balances) : null),
     [space, balances],
   );
-  const firstPull = useFirstPull();
   const isBehind = useBehindAccount() && space === null;
-  // Nothing is true of books that aren't here yet: payments come after the work.
-  const isLoading = space === null && firstPull !== null;
-  const isEmptyYet = isLoading && figures.objects.length === 0;
   return (
     <LongScreen
       bottom="tabs"
       onRefresh={() => Promise.all([refreshTeam(), refreshLinks()])}
-      rows={isEmptyYet ? [] : objectRows(figures, teamAvailable, marks)}
+      rows={figures ? objectRows(figures, teamAvailable, marks) : []}
     >
       <UpdateBanner />
       <TeamNotice />
@@ -63,11 +61,11 @@ export function HomeScreen() {
       {space === null && <StoppedSyncCard />}
       {isBehind && <BehindAccountCard />}
       {step && !firstPull && !isBehind && <GuideCard step={step} />}
-      {!isBehind && !isLoading && <InsightCards debts={balances} />}
+      {!isBehind && balances && <InsightCards debts={balances} />}
       {space === null && <StaleBackupCard />}
       <PendingImportCard />
       {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} />}
-      {!isEmptyYet && <MarginCard figures={figures} materialToBill={materialToBill} />}
+      {figures && <MarginCard figures={figures} materialToBill={materialToBill} />}
       <HeroActions isNext={!step && !isBehind} />
     </LongScreen>
   );
