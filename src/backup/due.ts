@@ -47,8 +47,6 @@ const RECORDS = {
   },
 } satisfies Record<BackupKind, Record<string, SettingKey>>;
 
-/** A copy in a folder of the phone is lost with it. */
-const SAFE_KINDS = ['local', 'cloud'] as const;
 const ALL_KINDS = ['local', 'phone', 'cloud'] as const;
 
 const LONGEST_ERROR: Record<BackupKind, number> = {local: 300, phone: 300, cloud: 250};
@@ -131,10 +129,14 @@ export function lastCopy(db: Database, kind: BackupKind) {
   };
 }
 
+/** A copy in a folder of the phone is lost with it, and so is one on the server until the user has its key. */
+const safeKinds = (db: Database): readonly BackupKind[] =>
+  getSetting(db, 'cloud_backup_key_unsaved') ? ['local'] : ['local', 'cloud'];
+
 /** Of whichever of these kinds; by default of those that outlast the phone. */
 export function lastDeliveryAt(
   db: Database,
-  kinds: readonly BackupKind[] = SAFE_KINDS,
+  kinds: readonly BackupKind[] = safeKinds(db),
 ): string | null {
   return latest(kinds.map(kind => getSetting(db, RECORDS[kind].time)));
 }
@@ -165,10 +167,10 @@ export function backupAgeDays(lastAt: string | null | undefined, now: string): n
   return Math.max(0, Math.floor((Date.parse(now) - Date.parse(lastAt)) / DAY_MS));
 }
 
-/** Whether a copy of one of these kinds holds the books as they are; by default of those that outlast the phone. */
-export function isCopied(db: Database, kinds: readonly BackupKind[] = SAFE_KINDS): boolean {
+/** Whether a copy that outlasts the phone holds the books as they are. */
+export function isCopied(db: Database): boolean {
   const revision = String(dataRevision(db));
-  return kinds.some(kind => getSetting(db, RECORDS[kind].revision) === revision);
+  return safeKinds(db).some(kind => getSetting(db, RECORDS[kind].revision) === revision);
 }
 
 /** For how many days changes have gone without a copy, once that is worth a warning. */
@@ -179,7 +181,7 @@ export function staleBackupDays(
 ): number | null {
   const days = backupAgeDays(lastAt || arrivedAt(db, now), now);
   if (days === null || days <= BACKUP_STALE_DAYS) return null;
-  const hasChanged = SAFE_KINDS.some(kind => getSetting(db, RECORDS[kind].revision))
+  const hasChanged = safeKinds(db).some(kind => getSetting(db, RECORDS[kind].revision))
     ? !isCopied(db)
     : hasEnteredSince(db, lastAt || replacedAt(db, now) || '');
   return hasChanged ? days : null;

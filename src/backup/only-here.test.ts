@@ -100,16 +100,19 @@ test('what the owner of a crew has refused, or never gets', async () => {
 });
 
 test('a copy on the server saves nothing before the user has its key', async () => {
-  const {db, deps, sync} = await openSyncingBooks();
+  const {db, deps, sync, later} = await openSyncingBooks();
   await sync();
   createCashOp(db, expense, deps);
   storeConsent(db, deps);
   setSetting(db, 'cloud_backup_key', 'key', deps);
   markKeySaved(db, false, deps);
   recordBackupDelivered(db, 'cloud', captureBackupSnapshot(db, deps.now()), deps);
-  expect(onlyHere(db)).toEqual(['общие доходы и расходы']);
+  const lost = ['общие доходы и расходы'];
+  expect(onlyHere(db)).toEqual(lost);
+  later(4.1 * 86_400);
+  expect(uncopiedWarning(db, deps.now())).toEqual({days: 4, names: lost});
   markKeySaved(db, true, deps);
-  expect(onlyHere(db)).toEqual([]);
+  expect([onlyHere(db), uncopiedWarning(db, deps.now())]).toEqual([[], null]);
 });
 
 test.each<[string, (books: Books) => unknown, [days: number, lost: string[]] | null]>([

@@ -20,7 +20,6 @@ import {teamHasOutgoing, teamSpace} from '#/sync/capture/state';
 import {hasVersion, scope} from '#/sync/capture/statements';
 import {UNSENT_WORK} from '#/team/member/membership';
 import {booksAccount} from '#/team/passes/books-account';
-import {unsavedKey} from './cloud/cloud-settings';
 import {BACKUP_STALE_DAYS, backupAgeDays, isCopied, lastDeliveryAt, staleBackupDays} from './due';
 import {SHIPPED} from './entered-since';
 
@@ -75,8 +74,7 @@ export const ONLY_HERE_IS_LOST = 'пропадёт то, чего нет в ак
 
 /** What would be lost with this phone, in the user's words; null for all of the books. */
 export function onlyHere(db: Database): string[] | null {
-  // Nobody but this phone can open the copy on the server until the user has its key.
-  if (isCopied(db, unsavedKey(db) ? ['local'] : undefined)) return [];
+  if (isCopied(db)) return [];
   if (teamSpace(db) === null) return null;
   const names = OUTSIDE_ACCOUNT.filter(([, ...rows]) => hasLive(db, ...rows)).map(([name]) => name);
   if (teamHasOutgoing(db) || UNSENT_WORK.some(rows => hasAny(db, ...rows))) {

@@ -88,6 +88,7 @@ test('a broken line: a copy that arrives late is as old as its books, and the ne
   const standIn = testStandIn();
   const slow = await cloudPhone(standIn);
   const key = slow.cloud.enableCloud();
+  slow.cloud.keySaved();
   standIn.faults.dropRequest(/^PUT /, 4);
   await workOn(slow, ['2026-03-10', '2026-03-12', '2026-03-14', '2026-03-16']);
   expect([warningOn(slow), lastCopy(slow.phone.db, 'cloud')]).toEqual([
