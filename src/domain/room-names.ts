@@ -30,6 +30,7 @@ export function roomKind(text: string): string | undefined {
 /** «Санузел» may be what others call «Ванная», but «Туалет» isn't. */
 export function isCalledLike(name: string, room: string): boolean {
   const kinds = [roomKind(name), kindIn(spelt(room))];
+  if (kinds[0] === kinds[1]) return kinds[0] !== undefined;
   const alike = CALLED_ALIKE.find(({any}) => kinds.some(kind => kind && any.includes(kind)));
   return kinds.every(kind => kind && [alike?.any, alike?.one].flat().includes(kind));
 }

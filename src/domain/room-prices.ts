@@ -24,7 +24,10 @@ export const listedRoom = (bill: readonly LineInRoom[], note?: string | null) =>
     ? roomInBill(note)
     : undefined;
 
-const FLAT = /(?<!\p{L})(?:квартир|дом|дач|офис)/iu;
+const FLAT = /(?<!\p{L})(?:квартир\p{L}*|дом(?:а|ик\p{L}*)?|дач[аиу]|офиса?)(?!\p{L})/iu;
+
+/** «Двухкомнатной квартиры», but not «крыши дома» or «проводки в квартире». */
+const ALL_OF_FLAT = new RegExp(`^(?:\\S*(?:\\d\\S*|ой|ого)\\s)*${FLAT.source}`, 'iu');
 
 /** What the name of a price for all of a room or flat says besides, perhaps of one that is paid in parts. */
 const OF_WHOLE =
@@ -37,9 +40,11 @@ const withoutWhole = (name: string): string =>
     .trim();
 
 /** It is an agreed price itself, as «Коридор под ключ, остаток»: no other price stands for it. */
-export const isWhole = (name: string): boolean =>
-  name.includes('под ключ') ||
-  (/^ремонт\s/i.test(name) && (FLAT.test(name) || roomKind(withoutWhole(name)) !== undefined));
+export const isWhole = (name: string): boolean => {
+  const place = withoutWhole(name);
+  const isAll = () => ALL_OF_FLAT.test(place) || roomKind(place) !== undefined;
+  return name.includes('под ключ') || (/^ремонт\s/i.test(name) && isAll());
+};
 
 export const isBilledPrice = (line: LineInRoom): boolean =>
   isWhole(line.name) && line.qty_billed * line.price_billed > 0;
@@ -65,7 +70,7 @@ export const asRecorded = <Line extends LineInRoom>(line: Line): Line =>
 export function roomOfPrice(name: string): string | undefined {
   const room = withoutWhole(name);
   const kind = isWhole(name) ? roomKind(room) : undefined;
-  if (!kind || room.toLowerCase().includes(kind)) return kind && room;
+  if (!kind || room.toLowerCase().split(/[ -]/).includes(kind)) return kind && room;
   return [kind, ...(room.match(/\d+/g) ?? [])].join(' ');
 }
 

@@ -563,6 +563,7 @@ test.each([
   ['Комната', 'Санузел', /30\s000/],
   ['Квартира под ключ', null, /37\s000/],
   ['Ремонт крана', 'Санузел', null],
+  ['Ремонт проводки в квартире', null, null],
 ])('beside «%s» in «%s» the work is named that it may stand for', (name, note, sum) => {
   const {db, site, priced, work} = openPricedBedroom();
   work(priced(name, 95_000_00), 1, SECOND.from, {note});
@@ -576,6 +577,18 @@ test.each([
     line.name === name ? extraLine(name, 'усл', 1, 95_000_00) : line,
   );
   if (note === null && sum) expect(beside(typed)).toEqual(expected);
+});
+
+test.each([
+  ['Ремонт туалета', 'Туалет'],
+  ['Ремонт ванной комнаты', 'Ванная'],
+  ['ремонт кухни', 'Кухня'],
+])('«%s» that was recorded without a room stands for the work in «%s»', (name, note) => {
+  const {db, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  work(priced('Плитка', 1_500_00, 'м²'), 20, FIRST.from, {note});
+  work(priced(name, 95_000_00), 1, FIRST.from);
+  expect(reportTotals(startLines(db, site, FIRST)).billed).toBe(95_000_00);
+  expect(getObjectFinance(db, site).unbilled).toBe(95_000_00);
 });
 
 test.each([
