@@ -108,16 +108,18 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => {
 /** The prices for rooms that are recorded as work, by object: they hold also while a bill has put them off. */
 function recordedPrices(db: Database, objectIds?: readonly string[]): Map<string, ReportLine[]> {
   const {object_id: object, note, deleted_at} = outputs;
-  // «Электроточка под ключ» may be in all records of ten years: only what is unlike comes out of the database.
+  // In this order few rows are read. «Электроточка под ключ» may be in all records: only what is unlike comes out.
   const prices = db
     .selectDistinct({object, note, name: workTypes.name})
     .from(workTypes)
-    .innerJoin(objectWorks, eq(objectWorks.work_type_id, workTypes.id))
-    .innerJoin(outputItems, eq(outputItems.object_work_id, objectWorks.id))
-    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    .crossJoin(objectWorks)
+    .crossJoin(outputItems)
+    .crossJoin(outputs)
     .where(
       and(
-        ...[mayBeWhole(workTypes.name), objectIds && isOneOf(object, objectIds)],
+        ...[mayBeWhole(workTypes.name), eq(objectWorks.work_type_id, workTypes.id)],
+        ...[eq(outputItems.object_work_id, objectWorks.id), eq(outputs.id, outputItems.output_id)],
+        objectIds && isOneOf(objectWorks.object_id, objectIds),
         ...[gt(outputItems.amount, 0), isNull(outputItems.deleted_at), isNull(deleted_at)],
         isOwnObject(object),
       ),
