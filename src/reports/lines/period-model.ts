@@ -4,8 +4,15 @@ import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import type {Period, ReportModel, ReportRow} from '#/domain';
-import {aggregateReportRows, buildReportModel, customerZone, zoneTitles} from '#/domain';
+import type {Period, ReportLine, ReportModel, ReportRow} from '#/domain';
+import {
+  aggregateReportRows,
+  buildReportModel,
+  customerZone,
+  roomInBill,
+  roomKey,
+  zoneTitles,
+} from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {reportParties} from './sent-words';
 
@@ -55,6 +62,22 @@ export function workOfPeriod(
   const isInTime = recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy);
   const isMeant = and(isWorkOf(objectId, period), isNull(outputItems.deleted_at), isInTime);
   return worksDone(db, isMeant, outputs.created_at);
+}
+
+/** The last record on the object that this line of a bill is of. */
+export function recordOf(
+  db: Database,
+  objectId: string,
+  {source_id = '', zone}: ReportLine,
+): string | undefined {
+  const isMeant = and(
+    ...[eq(outputs.object_id, objectId), eq(workTypes.id, source_id)],
+    ...[isNull(outputs.deleted_at), isNull(outputItems.deleted_at)],
+  );
+  const room = roomKey(roomInBill(zone));
+  return worksDone(db, isMeant)
+    .filter(work => roomKey(roomInBill(work.zone)) === room)
+    .at(-1)?.id;
 }
 
 /** As a report of these days lists it. */

@@ -23,6 +23,7 @@ import {leftOutBefore, reportDraft, startLines} from './draft-lines';
 import {withUid} from './edited-lines';
 import {atLastPrices, lastBilledWork} from './last-prices';
 import {neverBilled} from './never-billed';
+import {recordOf} from './period-model';
 import {changedReports, linesAnew} from './report-changes';
 import {besidePrices, billsOfRooms, chargedTwice, inRoomPrices} from './room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
@@ -669,6 +670,18 @@ test('work that was off for a price is billed by its measure once the record of 
   deps.at('2026-04-17T09:00:00.000Z');
   deleteOutput(db, price, deps);
   expect(changedReports(db, site)).toMatchObject([{id, inReport: 91_000_00, now: 31_000_00}]);
+});
+
+test('the record of a price that waits is named where its room is billed by the metre', () => {
+  const {db, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  work(priced('Плитка', 1_500_00, 'м²'), 20, FIRST.from, {note: 'Спальня'});
+  const id = work(priced('Спальня под ключ', 85_000_00), 1, FIRST.from, {note: 'Спальня'});
+  const [tiling, price] = startLines(db, site, FIRST).map(line =>
+    markAdjusted({...line, qty_billed: line.name === 'Плитка' ? 20 : 0}),
+  );
+  const [note, ...more] = besidePrices([tiling!, price!]);
+  expect([note!.text, more]).toEqual([expect.stringContaining('«Спальня под ключ» не'), []]);
+  expect(recordOf(db, site, note!.record!.work)).toBe(id);
 });
 
 test('work that comes into the room of a price by a correction is off, in a draft that had it already, too', () => {

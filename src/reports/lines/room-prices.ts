@@ -86,8 +86,8 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
 export interface PerhapsInPrice<Line> {
   text: string;
   works: Line[];
-  /** Their record names no room: once it does, they are in its price or not. */
-  isRoomless?: boolean;
+  /** The recorded work in which the user settles it. */
+  record?: {label: string; work: ReportLine};
 }
 
 export function besidePrices<Line extends ReportLine>(
@@ -106,20 +106,15 @@ export function besidePrices<Line extends ReportLine>(
     line => line.qty_billed > 0 && !isRoomPrice(line) && isOfPlace(line.name, rooms),
   );
   const notes: PerhapsInPrice<Line>[] = [];
-  const name = (
-    lead: string,
-    mayBeIn: (work: Line) => boolean,
-    {advice = 'уберите их', ...mark}: {advice?: string; isRoomless?: true} = {},
-  ) => {
+  const name = (lead: string, mayBeIn: (work: Line) => boolean, isRoomless = false) => {
     const works = left.filter(mayBeIn);
-    if (works.length === 0) return;
+    const [work] = works;
+    if (!work) return;
     left = left.filter(line => !works.includes(line));
     const sum = formatRub(reportTotals(works).billed);
-    notes.push({
-      text: `${lead} на ${sum}. Если они входят в эту цену, ${advice}.`,
-      works,
-      ...mark,
-    });
+    const advice = isRoomless ? 'укажите её в их записи' : 'уберите их';
+    const text = `${lead} на ${sum}. Если они входят в эту цену, ${advice}.`;
+    notes.push({text, works, ...(isRoomless && {record: {label: 'Указать комнату', work}})});
   };
   for (const price of placed) {
     const isPlaced = price.zone && price.zone !== NO_ZONE;
@@ -136,7 +131,7 @@ export function besidePrices<Line extends ReportLine>(
     name(
       `Рядом с «${price.name}» выставлены работы без комнаты`,
       ({zone}) => !zone || zone === NO_ZONE,
-      {advice: 'укажите её в их записи', isRoomless: true},
+      true,
     );
     // «Санузел 2» is another one than «Санузел».
     name(
@@ -145,7 +140,25 @@ export function besidePrices<Line extends ReportLine>(
         isCalledLike(price.zone!, zone) && numbersIn(zone) === numbersIn(price.zone ?? ''),
     );
   }
-  return notes;
+  return [...notes, ...refusedPrices(bill, others)];
+}
+
+/** Whoever bills a room by the metre while its price waits has perhaps agreed on that: then the price is void. */
+function refusedPrices<Line extends ReportLine>(
+  bill: readonly Line[],
+  others: readonly OtherBill[],
+): PerhapsInPrice<Line>[] {
+  const all = [...bill, ...others.flatMap(({lines}) => lines)];
+  const waiting = all
+    .map(asRecorded)
+    .filter(line => isRoomPrice(line) && chargesOfRoom(all, {zone: line.zone}).length === 0);
+  return waiting.flatMap(price => {
+    const works = worksOf(bill, true).filter(work => chargesOfRoom([price], work).length > 0);
+    const text = `Цена «${price.name}» не выставлена, а работы этой комнаты выставлены. Если за неё платят по метрам, удалите цену в её записи, иначе она закроет и новые работы.`;
+    return works.length > 0
+      ? {text, works, record: {label: 'Открыть запись с ценой', work: price}}
+      : [];
+  });
 }
 
 const numbersIn = (room: string) => room.match(/\d+/g)?.join();

@@ -3,7 +3,6 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
 import {
-  customerZone,
   extraLine,
   formatRub,
   inQuotes,
@@ -25,7 +24,7 @@ import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import type {OtherBill} from '#/reports/lines/room-prices';
 import {besidePrices} from '#/reports/lines/room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
-import {workOfPeriod} from '#/reports/lines/period-model';
+import {recordOf} from '#/reports/lines/period-model';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
 import type {ReportDesk} from '#/reports/session/task-runner';
@@ -135,21 +134,20 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
 
   // A customer refuses a room when he has read the bill.
   const isChanging = mayGrow || session.dirty;
-  const days = {objectId, period: isChanging ? period : null};
-  const recorded = useOfDays(workOfPeriod, days);
-  for (const {text, works, isRoomless} of isChanging ? besidePrices(lines, others) : []) {
-    const isOfThese = ({source_id, zone}: (typeof recorded)[number]) =>
-      !customerZone(zone) && works.some(work => work.source_id === source_id);
-    const editId = isRoomless ? recorded.find(isOfThese)?.id : undefined;
+  for (const {text, works, record} of isChanging ? besidePrices(lines, others) : []) {
     const takeOut = () => desk.tell({type: 'linesEdited', lines: works.reduce(leaveOut, lines)});
-    const open = () => router.push({pathname: '/output/new', params: {editId}});
+    const open = () =>
+      router.push({
+        pathname: '/output/new',
+        params: {editId: record && recordOf(db, objectId, record.work)},
+      });
     unbilled.push(
-      editId
-        ? {text, label: 'Указать комнату', onPress: open}
+      record
+        ? {text, label: record.label, onPress: open}
         : {text, label: 'Убрать эти работы', onPress: takeOut},
     );
   }
-  const used = useOfDays(usedMaterial, days);
+  const used = useOfDays(usedMaterial, {objectId, period: isChanging ? period : null});
   const bill = {...session, charged: others.flatMap(other => other.lines)};
   const unworked = waitingMaterial(bill, used) ?? materialInPrices(bill, used);
   if (unworked) {
