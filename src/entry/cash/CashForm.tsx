@@ -61,7 +61,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
 
   const [hasCrews] = useDbQuery(() => worksWithCrews(db), [db], {still: true});
   const offered: CashCategory[] = categoriesOf(kind, isOwners);
-  if (kind === 'out' && !edited && hasCrews) offered.push('brigade_payout');
+  if (kind === 'out' && hasCrews) offered.push('brigade_payout');
   const Elsewhere = category && category !== edited?.category ? ELSEWHERE[category] : undefined;
 
   const input = readCash({...entry, category}, date.iso, start);
