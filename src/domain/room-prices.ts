@@ -60,9 +60,9 @@ export const isRoomPrice = (line: LineInRoom): boolean =>
 const isOfAll = ({name, zone}: LineInRoom): boolean =>
   isCalledLike(withoutWhole(name), zone!) || roomNamed(name, [zone!]) !== undefined;
 
-/** As it is recorded, whether a bill charges it yet or has put it off. */
+/** As it is recorded, where a bill has put it off. */
 export const asRecorded = <Line extends LineInRoom>(line: Line): Line =>
-  line.kind === 'work' && line.qty_fact > 0
+  line.kind === 'work' && line.qty_billed * line.price_billed === 0
     ? {...line, qty_billed: line.qty_fact, price_billed: line.price_fact}
     : line;
 

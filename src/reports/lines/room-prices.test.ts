@@ -458,6 +458,17 @@ test('a draft bills the work of a room by its measure again once the record of i
   expect(billed()).toBe(30_000_00);
 });
 
+test('a price that was only typed in its bill stands for the work that follows in its room', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  work(priced('Санузел под ключ', 0), 1, SECOND.from, {note: 'Ванная'});
+  send(
+    SECOND,
+    startLines(db, site, SECOND).map(line => overrideLinePrice(line, 90_000_00)),
+  );
+  work(priced('Плитка', 1_500_00, 'м²'), 20, THIRD.from, {note: 'Ванная'});
+  expect(reportTotals(startLines(db, site, THIRD)).billed).toBe(0);
+});
+
 test('a room that is paid in halves brings each in its month, whatever days its bills have', () => {
   const {db, deps, site, priced, work, send} = openPricedBedroom();
   deps.at('2026-05-20T09:00:00.000Z');
