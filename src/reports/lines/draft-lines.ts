@@ -130,7 +130,9 @@ export function leftOutBefore(
   objectId: string,
   period: Pick<Period, 'from'>,
 ): LeftOut[] {
-  return stillLeft(leftOut(db, objectId, period).now, linesAfter(db, objectId, period.from));
+  const left = stillLeft(leftOut(db, objectId, period).now, linesAfter(db, objectId, period.from));
+  const recorded = recordedPricesOn(db, objectId);
+  return left.filter(({line}) => chargesOfRoom(recorded, line).length === 0);
 }
 
 const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);
@@ -143,7 +145,6 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     .map(({id, from, to}) => ({id, from, to}))
     .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
   const all = stored.flatMap(({lines}) => lines);
-  const recorded = recordedPricesOn(db, objectId);
   const bills = stored.map(({bill, lines}) => {
     const taken = linesTakenOut(lines);
     const isInRooms = taken.some(({zone}) => zone) && taken.some(isUsedByWork);
@@ -170,7 +171,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
             ]
           : lines.filter(isAgreedSum);
       const left = read(one)
-        .filter(line => chargesOfRoom([...since!, ...recorded], line).length === 0)
+        .filter(line => chargesOfRoom(since!, line).length === 0)
         .map(line => {
           const isAtRoomPrice = chargesOfRoom(earlier!, line).length > 0;
           const isAgreed = isAtRoomPrice || isCovered(line);

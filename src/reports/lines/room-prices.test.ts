@@ -469,6 +469,16 @@ test('a price that was only typed in its bill stands for the work that follows i
   expect(reportTotals(startLines(db, site, THIRD)).billed).toBe(0);
 });
 
+test('what a sent bill has charged of an earlier room stays there, though the room is priced since', () => {
+  const {db, deps, left, charge, priced, work} = openPricedBedroom();
+  const id = charge(left());
+  const billed = () => reportTotals(linesAnew(db, liveReport(db, id))).billed;
+  const before = billed();
+  deps.at('2026-04-16T10:00:00.000Z');
+  work(priced('Спальня под ключ', 90_000_00), 1, THIRD.from, {note: 'Спальня'});
+  expect(billed()).toBe(before);
+});
+
 test('a room that is paid in halves brings each in its month, whatever days its bills have', () => {
   const {db, deps, site, priced, work, send} = openPricedBedroom();
   deps.at('2026-05-20T09:00:00.000Z');
