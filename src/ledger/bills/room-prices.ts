@@ -1,4 +1,4 @@
-import {and, between, eq, gt, isNotNull, isNull, or, sql} from 'drizzle-orm';
+import {and, between, eq, gt, isNotNull, isNull, lte, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
@@ -84,9 +84,9 @@ function roomsEver(db: Database, objectIds: readonly string[]) {
   return groupBy(worked, ({object}) => object);
 }
 
-/** Those of one object. */
-export const recordedPricesOn = (db: Database, objectId: string): ReportLine[] =>
-  recordedPrices(db, [objectId]).get(objectId) ?? [];
+/** Those of one object, today or as they stood at that moment. */
+export const recordedPricesOn = (db: Database, objectId: string, at?: string): ReportLine[] =>
+  recordedPrices(db, [objectId], at).get(objectId) ?? [];
 
 /** What is asked for whole rooms of the object: in its bills, but for this one, and where it is recorded. */
 export function pricesOfRooms(
@@ -106,8 +106,16 @@ export const roomsOfObject = (db: Database, objectId: string): string[] => {
 };
 
 /** The prices for rooms that are recorded as work, by object: they hold also while a bill has put them off. */
-function recordedPrices(db: Database, objectIds?: readonly string[]): Map<string, ReportLine[]> {
+function recordedPrices(
+  db: Database,
+  objectIds?: readonly string[],
+  at?: string,
+): Map<string, ReportLine[]> {
   const {object_id: object, note, deleted_at} = outputs;
+  const {created_at: entered, deleted_at: gone} = outputItems;
+  const stands = at
+    ? and(lte(entered, at), or(isNull(gone), gt(gone, at)))
+    : and(isNull(gone), isNull(deleted_at));
   // In this order few rows are read. «Электроточка под ключ» may be in all records: only what is unlike comes out.
   const prices = db
     .selectDistinct({object, note, name: workTypes.name})
@@ -120,8 +128,7 @@ function recordedPrices(db: Database, objectIds?: readonly string[]): Map<string
         ...[mayBeWhole(workTypes.name), eq(objectWorks.work_type_id, workTypes.id)],
         ...[eq(outputItems.object_work_id, objectWorks.id), eq(outputs.id, outputItems.output_id)],
         objectIds && isOneOf(objectWorks.object_id, objectIds),
-        ...[gt(outputItems.amount, 0), isNull(outputItems.deleted_at), isNull(deleted_at)],
-        isOwnObject(object),
+        ...[gt(outputItems.amount, 0), stands, isOwnObject(object)],
       ),
     )
     .all()

@@ -267,7 +267,8 @@ function withoutPriced(
   const prices = [...lines, ...pricesOfRooms(db, objectId, {except: id})];
   // Work whose room was put right since is new there.
   const places = new Set([...storedLines(db, id), ...known.filter(isFromEarlier)].map(placeKey));
-  const before = known.map(asRecorded);
+  const stood = isSent ? [] : recordedPricesOn(db, objectId, linesStoredAt(db, id));
+  const before = [...known.map(asRecorded), ...stood];
   const isIn = (charges: readonly ReportLine[], line: ReportLine) =>
     chargesOfRoom(charges, line).length > 0;
   return lines.map(line => {

@@ -447,15 +447,23 @@ test('a work that is the price of its room stands for the others there', () => {
   expect(reportTotals(startLines(db, site, THIRD)).billed).toBe(0);
 });
 
-test('a draft bills the work of a room by its measure again once the record of its price is gone', () => {
+test.each([
+  ['is gone', FIRST.from, null, 30_000_00],
+  ['is gone, though it was of other days', SECOND.from, null, 30_000_00],
+  ['names another room', FIRST.from, 'Кухня', 120_000_00],
+])('a draft bills the work of a room by its measure again once its price %s', (...change) => {
+  const [, day, note, billed] = change;
   const {db, deps, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
   work(priced('Плитка', 1_500_00, 'м²'), 20, FIRST.from, {note: 'Санузел'});
-  const price = work(priced('Санузел под ключ', 90_000_00), 1, FIRST.from, {note: 'Санузел'});
+  const price = work(priced('Санузел под ключ', 90_000_00), 1, day, {note: 'Санузел'});
   const draft = createReport(db, site, () => startLines(db, site, FIRST), deps, FIRST);
-  const billed = () => reportTotals(linesAnew(db, liveReport(db, draft))).billed;
-  expect(billed()).toBe(90_000_00);
-  deleteOutput(db, price, deps);
-  expect(billed()).toBe(30_000_00);
+  const now = () => reportTotals(linesAnew(db, liveReport(db, draft))).billed;
+  expect(now()).toBe(day === FIRST.from ? 90_000_00 : 0);
+  deps.at('2026-04-16T10:00:00.000Z');
+  const {items, output} = getOutputForEdit(db, price)!;
+  if (note) updateOutput(db, price, {...output, items, writeoffs: [], note}, deps);
+  else deleteOutput(db, price, deps);
+  expect(now()).toBe(billed);
 });
 
 test('a price that was only typed in its bill stands for the work that follows in its room', () => {
