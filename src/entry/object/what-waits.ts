@@ -39,7 +39,7 @@ import {billsMore, billsToMend, changeTexts} from '#/reports/lines/report-change
 import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 import type {PaidBeyond} from '#/reports/sending/price-for-all';
-import {paidBeyond, priceForAll} from '#/reports/sending/price-for-all';
+import {paidBeyond} from '#/reports/sending/price-for-all';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
 export interface Waiting {
@@ -64,7 +64,6 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
   return [
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never),
-    ...paidUnbilled(db, objectId, never, today),
     ...paidAhead(db, objectId, {...never, due: kopecks(never.due + atPrices)}, today),
     ...perhapsToBill(objectId, never),
     ...perhapsBeyondPrice(objectId, atPrices, never),
@@ -166,24 +165,6 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
   // What a new version would bill beyond the old one was never billed.
   const others = never.changes.filter(change => !billsMore(change));
   return [...(text ? [{text, way: reportsWay(objectId)}] : []), ...toMend(objectId, others)];
-}
-
-/** Parts that were sold on the doorstep look like a loss: only bills make them revenue. */
-function paidUnbilled(
-  db: Database,
-  objectId: string,
-  {due, received, work, material}: NeverBilled,
-  today: string,
-): Waiting[] {
-  const isSold = material > 0 && due - work >= material;
-  const beyond = kopecks(received - due);
-  if (!isSold || isWorthReminding(Math.abs(beyond))) return [];
-  const settle = priceForAll(db, objectId, beyond, today);
-  const advice = settle
-    ? 'Нажмите «Это цена за всё».'
-    : 'Сделайте отчёт и отметьте «Принят на словах».';
-  const text = `Материал на ${formatRub(material)} оплачен без отчёта, поэтому маржа меньше на эту сумму. ${advice}`;
-  return [{text, way: reportsWay(objectId), settle}];
 }
 
 function paidAhead(db: Database, objectId: string, never: NeverBilled, today: string): Waiting[] {

@@ -171,14 +171,17 @@ it.each<[string, (books: Books) => void]>([
   expect(books.beyond()?.settle).toBeUndefined();
 });
 
-it('asks for what was paid after the object was finished as it is entered', () => {
-  const {db, deps, site, pay, visit} = openVisits();
-  visit(APRIL, 0);
-  const after = () => paidBeyondAfter(db, site, () => pay(MAY, 1_600_00), TODAY);
-  expect(after()).toBeNull();
-  setObjectStatus(db, site, 'done', deps);
-  const {settle} = after()!;
-  pay(MAY, 1_600_00);
-  settle!.book(db, deps);
-  expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, received: 1_600_00});
-});
+it.each([1_600_00, 1_450_00])(
+  'asks whether the %i paid for a finished object are its price',
+  paid => {
+    const {db, deps, site, pay, visit} = openVisits();
+    visit(APRIL, 0);
+    const after = () => paidBeyondAfter(db, site, () => pay(MAY, paid), TODAY);
+    expect(after()).toBeNull();
+    setObjectStatus(db, site, 'done', deps);
+    const {settle} = after()!;
+    pay(MAY, paid);
+    settle!.book(db, deps);
+    expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin: paid - 250_00});
+  },
+);

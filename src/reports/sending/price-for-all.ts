@@ -49,7 +49,13 @@ export interface PaidBeyond {
 export function paidBeyond(
   db: Database,
   objectId: string,
-  {due, received, next}: Pick<NeverBilled, 'due' | 'received' | 'next'>,
+  {
+    due,
+    received,
+    next,
+    work,
+    material,
+  }: Pick<NeverBilled, 'due' | 'received' | 'next' | 'work' | 'material'>,
   today: string,
 ): PaidBeyond | null {
   const job = next && paidWithoutBill(db, objectId, next);
@@ -58,8 +64,17 @@ export function paidBeyond(
     return {text: paidJobNote(job), settle: {label: 'Провести отдельно', book}};
   }
   const beyond = kopecks(received - due);
-  if (!isWorthReminding(Math.abs(beyond))) return null;
+  // Parts that were sold on the doorstep look like a loss: only bills make them revenue.
+  const isSold = material > 0 && due - work >= material;
+  if (!isSold && !isWorthReminding(Math.abs(beyond))) return null;
   const settle = priceForAll(db, objectId, beyond, today);
+  if (!isWorthReminding(Math.abs(beyond))) {
+    const advice = settle
+      ? 'Нажмите «Это цена за всё».'
+      : 'Сделайте отчёт и отметьте «Принят на словах».';
+    const text = `Материал на ${formatRub(material)} оплачен без отчёта, поэтому маржа меньше на эту сумму. ${advice}`;
+    return {text, settle};
+  }
   if (beyond < 0) {
     const text = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё», иначе разница останется его долгом.`;
     return settle && next && isJobOver(db, objectId, next) ? {text, settle} : null;
@@ -86,7 +101,7 @@ export function paidBeyondAfter(
 }
 
 /** Bills what was paid as the price for all that is open; nothing where a customer holds a bill of it. */
-export function priceForAll(
+function priceForAll(
   db: Database,
   objectId: string,
   beyond: Money,
