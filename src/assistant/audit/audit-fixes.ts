@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {AuditFix} from '#/domain';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {takeAsRefund} from '#/ledger/money/refunds';
+import {changePayment} from '#/reports/sending/price-for-all';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {mergeMaterials} from './merge-materials';
 import {mergeWorkTypes} from './merge-works';
@@ -20,6 +21,6 @@ export function applyAuditFix(db: Database, fix: AuditFix, deps: ServiceDeps): v
       recostZeroWriteoffs(db, fix.material_ids, deps);
       return;
     case 'take_as_refund':
-      return takeAsRefund(db, fix.expense_id, deps);
+      return changePayment(db, fix.expense_id, tx => takeAsRefund(tx, fix.expense_id, deps), deps);
   }
 }

@@ -10,7 +10,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
-import {paidBeyondAfter} from '#/reports/sending/price-for-all';
+import {changePaid, paidBeyondAfter} from '#/reports/sending/price-for-all';
 import {isDailyExpense} from '#/ledger/money/daily-expense';
 import {namedExpense} from '#/ledger/money/named-expense';
 import {owedInstead, refundsAmong, returnToCustomer, wentOut} from '#/ledger/money/refunds';
@@ -159,7 +159,10 @@ export function useBookCash(): (input: CashInput) => void {
           `Если вернули ему ${formatRub(amount)}, уменьшу его платёж: с расходом они остались бы его авансом, и за следующий отчёт он заплатил бы меньше.`,
           {
             text: 'Да, уменьшить платёж',
-            onPress: () => book(tx => returnToCustomer(tx, input, seedDeps)),
+            onPress: () =>
+              book(books =>
+                changePaid(books, input, tx => returnToCustomer(tx, input, seedDeps), seedDeps),
+              ),
           },
           {text: 'Нет, это расход'},
           tx => hideFinding(tx, refundId(entry), seedDeps),

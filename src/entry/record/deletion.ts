@@ -1,8 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {changePayment} from '#/reports/sending/price-for-all';
-import {deleteCashOp} from '#/ledger/money/cash';
+import {deletePayment} from '#/reports/sending/price-for-all';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {deleteMove} from '#/ledger/stock/moves';
 import {deleteUse} from '#/ledger/stock/reusable';
@@ -36,10 +35,7 @@ interface Kind {
 const RECORDS: Record<RecordKind, Kind> = {
   output: {label: 'выработка', remove: deleteOutput},
   purchase: {label: 'закупка', remove: deletePurchase},
-  cash: {
-    label: 'операция',
-    remove: (db, id, deps) => changePayment(db, id, tx => deleteCashOp(tx, id, deps), deps),
-  },
+  cash: {label: 'операция', remove: deletePayment},
   writeoff: {label: 'списание', remove: deleteWriteoff},
   move: {label: 'перемещение', remove: deleteMove},
   use: {label: 'использование', remove: deleteUse},

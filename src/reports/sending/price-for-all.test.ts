@@ -4,7 +4,8 @@ import type {Period} from '#/domain';
 import {extraLine} from '#/domain';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportPayments} from '#/ledger/bills/billing';
-import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {deleteOutput} from '#/ledger/output/output-edits';
@@ -15,7 +16,13 @@ import {neverBilled} from '#/reports/lines/never-billed';
 import {changedReports} from '#/reports/lines/report-changes';
 import {createReport} from '#/reports/records/records';
 import {openReportBooks} from '../../../tests/books/report-books';
-import {changePayment, paidBeyond, paidBeyondAfter} from './price-for-all';
+import {
+  changePaid,
+  changePayment,
+  deletePayment,
+  paidBeyond,
+  paidBeyondAfter,
+} from './price-for-all';
 import {acceptVerbally, saveSentReport} from './sent-reports';
 
 const [APRIL, MAY, TODAY] = ['2026-04-09', '2026-05-20', '2026-05-21'];
@@ -39,10 +46,9 @@ function openVisits() {
       return paid > 0 ? pay(day, paid) : '';
     },
     correct: (id: string, amount: number) => {
+      if (amount === 0) return deletePayment(db, id, deps);
       const change = (tx: Database) =>
-        amount > 0
-          ? void updateCashOp(tx, id, {...payment, op_date: APRIL, amount}, deps)
-          : deleteCashOp(tx, id, deps);
+        void updateCashOp(tx, id, {...payment, op_date: APRIL, amount}, deps);
       changePayment(db, id, change, deps);
     },
     draft: (more = 0) => {
@@ -82,6 +88,18 @@ it.each<[string, (books: Books) => void, label: string, bills: number[], due: nu
     },
     'Это цена за всё',
     [1_450_00, 2_800_00],
+    0,
+  ],
+  [
+    'with a second job of the day that was paid apart',
+    b => {
+      b.visit(TODAY, 2_000_00);
+      b.beyond()!.settle!.book(b.db, b.deps);
+      b.work(b.priced('Розетка', 800_00), 1, TODAY);
+      b.pay(TODAY, 800_00);
+    },
+    'Это цена за всё',
+    [2_800_00],
     0,
   ],
   ['below the list, too', b => b.visit(APRIL, 1_000_00), 'Это цена за всё', [1_000_00], 0],
@@ -124,6 +142,16 @@ it.each<[string, (books: Books, payment: string) => void, paid: number, due?: nu
   ['its payment was below the list', (b, id) => b.correct(id, 1_200_00), 1_200_00],
   ['its payment wasn’t made', (b, id) => b.correct(id, 0), 0, 1_450_00],
   [
+    'some was given back',
+    ({db, deps, site}) => {
+      const refund = {kind: 'out', category: 'other', object_id: site, op_date: TODAY} as const;
+      const giveBack = (tx: Database) =>
+        returnToCustomer(tx, {...refund, amount: 300_00, note: 'Вернул'}, deps);
+      changePaid(db, refund, giveBack, deps);
+    },
+    1_700_00,
+  ],
+  [
     'material is written off late',
     ({db, deps, site, hose}) => {
       const used = {material_id: hose, qty: 4, object_id: site, for_date: APRIL};
@@ -155,6 +183,20 @@ it.each<[string, (books: Books, payment: string) => void, paid: number, due?: nu
   expect(changedReports(db, site)).toEqual([]);
   expect(paidBeyondBills(db, site)).toBe(paid - due);
   expect(neverBilled(db, site, TODAY).due).toBe(due);
+});
+
+it.each([
+  ['above the list', 1_200_00, 1_450_00],
+  ['below the list', 600_00, 1_300_00],
+])('the second half of a price for everything is owed if it wasn’t paid: %s', (_, half, due) => {
+  const books = openVisits();
+  const {db, deps, site, pay} = books;
+  books.visit(APRIL, 700_00);
+  const second = pay(MAY, half);
+  books.beyond()!.settle!.book(db, deps);
+  expect(getObjectFinance(db, site).debt).toBe(0);
+  deletePayment(db, second, deps);
+  expect(getObjectFinance(db, site).debt).toBe(due - 700_00);
 });
 
 it.each<[string, (books: Books) => void]>([

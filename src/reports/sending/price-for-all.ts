@@ -1,7 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {rehearse} from '#/db/immediately';
-import type {Money, Period} from '#/domain';
+import {cashOps} from '#/db/schema/ledger';
+import type {Money, Period, ReportLine} from '#/domain';
 import {
   formatRub,
   isRounding,
@@ -13,7 +15,8 @@ import {
   isForAll,
   upTo,
 } from '#/domain';
-import {getCashOp} from '#/ledger/money/cash';
+import type {CashInput} from '#/ledger/money/cash';
+import {deleteCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {isJobOver, paidBeyondBills} from '#/reports/editor/extras';
@@ -125,13 +128,20 @@ function billUpTo(
 ): ReportContent | null {
   const next = nextBill(db, objectId, today);
   const bill = next ?? lastVerbal(db, objectId);
-  const whole = reportTotals(bill?.lines ?? []).billed;
-  const agreed = kopecks(whole + beyond);
-  if (!bill || whole <= 0 || !isBargain(agreed, whole) || bill.lines.some(isForAll)) return null;
+  const lines = bill && raisedBy(bill.lines, beyond);
+  if (!lines) return null;
   const {billed} = reportTotals(next?.lines ?? []);
   // Otherwise more is open than this bill, or a price was typed in its draft.
   if (!isRounding(paidBeyondBills(db, objectId) - billed - beyond)) return null;
-  return {...bill, lines: [...bill.lines, ...upTo(agreed, whole)]};
+  return {...bill, lines};
+}
+
+/** At a price for everything that is higher by this sum; null where nobody would have agreed to it. */
+function raisedBy(lines: readonly ReportLine[], sum: Money): ReportLine[] | null {
+  const others = lines.filter(line => !isForAll(line));
+  const {billed} = reportTotals(others);
+  const agreed = kopecks(reportTotals(lines).billed + sum);
+  return billed > 0 && isBargain(agreed, billed) ? [...others, ...upTo(agreed, billed)] : null;
 }
 
 function nextBill(db: Database, objectId: string, today: string): ReportContent | null {
@@ -160,25 +170,39 @@ function billJobBefore(objectId: string, next: Period, db: Database, deps: Servi
   });
 }
 
-/** Changes a payment, and with it the price for everything that was made of it: neither a debt nor an advance stays. */
-export function changePayment(
+export const changePayment = (
   db: Database,
   id: string,
   change: (tx: Database) => void,
   deps: ServiceDeps,
+): void => changePaid(db, findRow(db, cashOps, id), change, deps);
+
+/** What wasn't paid after all is still owed, but for what was agreed beyond the list. */
+export const deletePayment = (db: Database, id: string, deps: ServiceDeps): void =>
+  changePaid(db, findRow(db, cashOps, id), tx => deleteCashOp(tx, id, deps), deps, true);
+
+/**
+ * Changes what the customer has paid, and with it the price for everything that was made of it: neither a debt nor an
+ * advance stays.
+ */
+export function changePaid(
+  db: Database,
+  paid: Pick<CashInput, 'object_id' | 'op_date'> | undefined,
+  change: (tx: Database) => void,
+  deps: ServiceDeps,
+  isOwed = false,
 ): void {
   db.transaction(tx => {
-    const {object_id: objectId, category, op_date} = getCashOp(tx, id);
-    const bill =
-      objectId && category === 'customer_payment' ? lastVerbal(tx, objectId, op_date) : null;
+    const objectId = paid?.object_id;
+    const bill = objectId ? lastVerbal(tx, objectId, paid.op_date) : null;
     const isForBill = bill?.lines.some(isForAll) && isRounding(paidBeyondBills(tx, objectId!));
     change(tx);
-    const beyond = isForBill ? paidBeyondBills(tx, objectId!) : 0;
-    if (!bill || isRounding(beyond)) return;
-    const others = bill.lines.filter(line => !isForAll(line));
-    const {billed} = reportTotals(others);
-    const agreed = kopecks(reportTotals(bill.lines).billed + beyond);
-    const lines = [...others, ...(isBargain(agreed, billed) ? upTo(agreed, billed) : [])];
+    if (!bill || !isForBill) return;
+    const paidBeyond = paidBeyondBills(tx, objectId!);
+    const agreedBeyond = Math.max(0, reportTotals(bill.lines.filter(isForAll)).billed);
+    const beyond = isOwed ? Math.max(paidBeyond, -agreedBeyond) : paidBeyond;
+    if (isRounding(beyond)) return;
+    const lines = raisedBy(bill.lines, beyond) ?? bill.lines.filter(line => !isForAll(line));
     acceptVerbally(tx, {objectId: objectId!, ...bill, lines}, deps);
   });
 }
