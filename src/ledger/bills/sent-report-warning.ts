@@ -3,10 +3,18 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems} from '#/db/schema/ledger';
-import {chargesOfRoom, coveredByOwnLines, formatPeriod, isWithin, listedRoom} from '#/domain';
+import {
+  chargesOfRoom,
+  coveredByOwnLines,
+  FOR_ALL,
+  formatPeriod,
+  isWithin,
+  listedRoom,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
 import {hasAgreedTo, readReportsInForce} from './billing';
+import {isPriceForAll, recordedLines, workOfDaysIn} from './held-work';
 import {pricesOfRooms} from './room-prices';
 import {storedLines} from './stored-lines';
 
@@ -35,6 +43,10 @@ export function agreedSumNote(
   const days = formatPeriod(report);
   if (coveredByOwnLines(lines)({zone})) {
     return `В отчёте за ${days} вместо работ стоит ваша сумма, и эта работа в неё войдёт. Если она сверх неё, потом включите её в том отчёте.`;
+  }
+  const held = recordedLines(db, [report.id]).get(report.id) ?? [];
+  if (isPriceForAll(held, workOfDaysIn(db, [report.id]).get(report.id) ?? [])) {
+    return `В отчёте за ${days} стоит цена за всё, и эта работа в неё войдёт. Если она сверх неё, потом прибавьте её в том отчёте к строке «${FOR_ALL}».`;
   }
   const [price] = zone ? chargesOfRoom(pricesOfRooms(db, objectId), {zone}) : [];
   return price

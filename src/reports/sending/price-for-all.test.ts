@@ -5,6 +5,7 @@ import {extraLine} from '#/domain';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportPayments} from '#/ledger/bills/billing';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -227,3 +228,11 @@ it.each([1_600_00, 1_450_00])(
     expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin: paid - 250_00});
   },
 );
+
+it('says that work which is entered later is part of the price for everything', () => {
+  const {db, deps, site, visit, beyond} = openVisits();
+  visit(TODAY, 2_000_00);
+  expect(agreedSumNote(db, site, TODAY)).toBeNull();
+  beyond()!.settle!.book(db, deps);
+  expect(agreedSumNote(db, site, TODAY)).toContain('цена за всё, и эта работа в неё войдёт');
+});
