@@ -4,7 +4,7 @@ import type {Period} from '#/domain';
 import {extraLine} from '#/domain';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportPayments} from '#/ledger/bills/billing';
-import {createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createCashOp, updateCashOp, listCashOps} from '#/ledger/money/cash';
 import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -46,10 +46,10 @@ function openVisits() {
       work(tap, 1, day, {writeoffs: [{material_id: hose, qty: 1}]});
       return paid > 0 ? pay(day, paid) : '';
     },
-    correct: (id: string, amount: number) => {
+    correct: (id: string, amount: number, op_date = APRIL) => {
       if (amount === 0) return deletePayment(db, id, deps);
       const change = (tx: Database) =>
-        void updateCashOp(tx, id, {...payment, op_date: APRIL, amount}, deps);
+        void updateCashOp(tx, id, {...payment, op_date, amount}, deps);
       changePayment(db, id, change, deps);
     },
     draft: (more = 0) => {
@@ -141,6 +141,14 @@ it.each<[string, (books: Books) => void, label: string, bills: number[], due: nu
 it.each<[string, (books: Books, payment: string) => void, paid: number, due?: number]>([
   ['its payment was mistyped', (b, id) => b.correct(id, 1_600_00), 1_600_00],
   ['its payment was below the list', (b, id) => b.correct(id, 1_200_00), 1_200_00],
+  [
+    'its payment stands under the day before',
+    (b, id) => {
+      b.correct(id, 2_000_00, '2026-04-08');
+      b.correct(listCashOps(b.db, {objectId: b.site})[0]!.id, 1_700_00);
+    },
+    1_700_00,
+  ],
   ['its payment wasn’t made', (b, id) => b.correct(id, 0), 0, 1_450_00],
   [
     'some was given back',

@@ -152,11 +152,10 @@ function nextBill(db: Database, objectId: string, today: string): ReportContent 
   return period && lines.length > 0 ? {period, lines} : null;
 }
 
-/** The last one that begins by this day. */
+/** The last one that begins by this day, or the first where he has paid before. */
 function lastVerbal(db: Database, objectId: string, day = LAST_DAY): ReportContent | null {
-  const last = sentPeriods(db, objectId)
-    .filter(({from}) => from <= day)
-    .at(-1);
+  const bills = sentPeriods(db, objectId);
+  const last = bills.filter(({from}) => from <= day).at(-1) ?? bills[0];
   if (!last || liveReport(db, last.id).format !== 'verbal') return null;
   const {id, ...period} = last;
   return {period, lines: storedLines(db, id)};
