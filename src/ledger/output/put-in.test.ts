@@ -20,6 +20,9 @@ test('a work without a norm is offered the very thing that it puts in', () => {
   const offered = () => putInBy(db, house, works).flatMap(({parts}) => parts.map(({id}) => id));
   expect(offered()).toEqual([breaker]);
   const {work_type_id} = objectWorksByIds(db, works).find(({name}) => name.includes('автомат'))!;
+  const rail = material({name: 'DIN-рейка', unit: 'м'});
+  upsertNorm(db, {work_type_id, material_id: rail, qty_per_unit: 0.1}, deps);
+  expect(offered()).toEqual([breaker]);
   upsertNorm(db, {work_type_id, material_id: breaker!, qty_per_unit: 1}, deps);
   expect(offered()).toEqual([]);
 });

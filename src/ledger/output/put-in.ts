@@ -4,12 +4,12 @@ import {outputItems, outputs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, mapById, roundQty, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {worksWithOwnNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingInPlaceOf} from '#/ledger/stock/lying-stock';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import type {WorkVolume} from './norm-material';
-import {normMaterials} from './norm-material';
 import {liveWriteoffs} from './output-edits';
 import type {OutputMaterial} from './outputs';
 
@@ -17,14 +17,15 @@ const MOST_SORTS = 3;
 
 export const isTakenOut = (work: string): boolean => /демонтаж/i.test(work);
 
-/** By work without a norm, what lies there and is just what it puts in: «Установка автомата» takes a breaker. */
-export const putInBy = (db: Database, objectId: string, workIds: readonly string[]) =>
-  objectWorksByIds(db, workIds).flatMap(({object_work_id, name, unit}) => {
-    const isNormed = normMaterials(db, [{object_work_id, qty: 1}]).size > 0;
-    const lying =
-      isNormed || isTakenOut(name) ? [] : lyingInPlaceOf(db, objectId, {id: '', name, unit});
+/** By work that has no norm for it, what lies there and is just what it puts in: «Установка автомата» takes a breaker. */
+export function putInBy(db: Database, objectId: string, workIds: readonly string[]) {
+  const normed = worksWithOwnNorm(db);
+  return objectWorksByIds(db, workIds).map(({object_work_id, work_type_id, name, unit}) => {
+    const isSilent = normed.has(work_type_id) || isTakenOut(name);
+    const lying = isSilent ? [] : lyingInPlaceOf(db, objectId, {id: '', name, unit});
     return {object_work_id, parts: lying.slice(0, MOST_SORTS)};
   });
+}
 
 /** As much of each part as the works have put in beyond what is written off: of twelve points, five are switches. */
 export function partsToTake(

@@ -8,6 +8,7 @@ import {DomainError} from '#/db/domain-error';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Quantity} from '#/domain';
+import {alikeMaterials} from '#/domain';
 import {qtyToStore} from '#/ledger/limits';
 
 /** How much of a material one unit of a work takes. */
@@ -43,6 +44,17 @@ export function listNorms(db: Database): ListedNorm[] {
     .where(isNull(consumptionNorms.deleted_at))
     .orderBy(asc(workTypes.name), asc(materials.name))
     .all();
+}
+
+/** The works whose norms write off just what is named like them; that of a valve says nothing of its radiator. */
+export function worksWithOwnNorm(db: Database): Set<string> {
+  const isOwn = ({work_name, material_name: name, material_unit: unit}: ListedNorm) =>
+    alikeMaterials(work_name, [{name, unit}]).length > 0;
+  return new Set(
+    listNorms(db)
+      .filter(isOwn)
+      .map(norm => norm.work_type_id),
+  );
 }
 
 /** Without the names, in the order in which they were entered. */

@@ -1,15 +1,7 @@
-import {and, between, eq, gt, isNull, lte, max, notInArray, sql} from 'drizzle-orm';
+import {and, between, eq, gt, isNull, lte, max, sql} from 'drizzle-orm';
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
-import {
-  consumptionNorms,
-  materials,
-  outputs,
-  purchaseItems,
-  purchases,
-  workTypes,
-  writeoffs,
-} from '#/db/schema/ledger';
+import {materials, outputs, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import type {Period, Quantity} from '#/domain';
@@ -33,6 +25,7 @@ import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {isTakenOut} from '#/ledger/output/put-in';
+import {worksWithOwnNorm} from '#/ledger/prices/norms';
 import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
@@ -315,11 +308,10 @@ function boughtForStock(db: Database, {from, to}: Period) {
 }
 
 function workWithoutNorm(db: Database, objectId: string, to: string) {
-  const {work_type_id, deleted_at} = consumptionNorms;
-  const normed = db.select({id: work_type_id}).from(consumptionNorms).where(isNull(deleted_at));
+  const normed = worksWithOwnNorm(db);
   const isMeant = and(eq(outputs.object_id, objectId), lte(outputs.work_date, to));
-  const isOpen = and(isMeant, isNull(outputs.deleted_at), notInArray(workTypes.id, normed));
-  return worksDone(db, isOpen).filter(({name}) => !isTakenOut(name));
+  const done = worksDone(db, and(isMeant, isNull(outputs.deleted_at)));
+  return done.filter(({source_id, name}) => !normed.has(source_id) && !isTakenOut(name));
 }
 
 /** It was the last work that used the material up, unless some of it was bought later. */
