@@ -245,7 +245,8 @@ function ofRecords(
   return {
     lines: carried,
     markup,
-    dropped: droppedEdits(before, linesToStore(carried, includeMaterials)),
+    // What follows a price for its room has a note of its own.
+    dropped: droppedEdits(before, linesToStore(charged, includeMaterials)),
     includeMaterials,
     sent: head && {
       total: reportTotals(visibleLines(before, includeMaterials)).billed,

@@ -23,7 +23,7 @@ import {leftOutBefore, reportDraft, startLines} from './draft-lines';
 import {withUid} from './edited-lines';
 import {atLastPrices, lastBilledWork} from './last-prices';
 import {neverBilled} from './never-billed';
-import {recordOf} from './period-model';
+import {recordOf, workRows} from './period-model';
 import {changedReports, linesAnew} from './report-changes';
 import {besidePrices, billsOfRooms, chargedTwice, inRoomPrices} from './room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
@@ -699,6 +699,7 @@ test('work that was off for a price is billed by its measure once the record of 
   deps.at('2026-04-17T09:00:00.000Z');
   deleteOutput(db, price, deps);
   expect(changedReports(db, site)).toMatchObject([{id, inReport: 91_000_00, now: 31_000_00}]);
+  expect(reportDraft(db, site, SECOND, workRows(db, site, SECOND), id).dropped).toEqual([]);
 });
 
 test('the record of a price that waits is named where its room is billed by the metre', () => {
