@@ -1,6 +1,8 @@
 import type {Money, Quantity, ReportLine} from '#/domain';
 import {
   agreedSums,
+  asRecorded,
+  chargesOfRoom,
   chargedWithoutRecords,
   coveredByOwnLines,
   formatRub,
@@ -75,7 +77,11 @@ function materialWarning({lines, includeMaterials}: ReportEditState): string | n
 
 /** What this report leaves to the next one, unless a price of his own stands for it. */
 export function leftOutWarning(state: ReportEditState): string | null {
-  const taken = linesTakenOut(billedLines(state));
+  // Of work in the price of its room another note speaks.
+  const prices = state.lines.map(asRecorded);
+  const taken = linesTakenOut(billedLines(state)).filter(
+    line => chargesOfRoom(prices, line).length === 0,
+  );
   const isCovered = coveredByOwnLines(state.lines);
   const waiting = taken.filter(line => !isCovered(line));
   const sum = sumTakenOut(waiting.length > 0 ? waiting : taken);
