@@ -1,4 +1,4 @@
-import {and, asc, between, eq, isNull, sql} from 'drizzle-orm';
+import {and, asc, between, eq, isNull, lt, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
@@ -18,6 +18,8 @@ import {
   kopecks,
   lineAmount,
   listedRoom,
+  roomInBill,
+  roomKey,
   roundQty,
   sumKopecks,
   totalQty,
@@ -107,6 +109,27 @@ export function workOfDaysIn(
     .groupBy(reports.id, objectWorks.work_type_id, outputs.note)
     .all();
   return groupBy(rows, row => row.report_id);
+}
+
+/** Whether this work was recorded in its room before that day, and every record of it is gone. */
+export function isDeletedBefore(
+  db: Database,
+  objectId: string,
+  day: string,
+  {source_id = '', zone}: Pick<ReportLine, 'source_id' | 'zone'>,
+): boolean {
+  const {note, object_id, work_date, deleted_at} = outputs;
+  const records = db
+    .select({note, deleted_at})
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .where(
+      and(eq(object_id, objectId), lt(work_date, day), eq(objectWorks.work_type_id, source_id)),
+    )
+    .all()
+    .filter(record => roomKey(roomInBill(record.note)) === roomKey(zone));
+  return records.length > 0 && records.every(record => record.deleted_at !== null);
 }
 
 /** One work on a bill, and what the books have of it by now. */

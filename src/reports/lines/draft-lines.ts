@@ -37,6 +37,7 @@ import {
   visibleLines,
 } from '#/domain';
 import {billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
+import {isDeletedBefore} from '#/ledger/bills/held-work';
 import {recordedMaterial, withoutIncluded} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
@@ -97,8 +98,11 @@ function withLeftOutNow(
   return lines.flatMap(line => {
     if (!isFromEarlier(line)) return line;
     const [before, left = 0] = [stood!.get(line), stands!.get(line)];
-    // The bill that had left it out may have been taken back, or charge it after all.
-    if (before === undefined) return all.some(own => isOfSame(own, line)) ? [] : line;
+    // The bill that had left it out may have been taken back, or charge it after all, or went out without it since.
+    if (before === undefined) {
+      const isOther = all.some(own => isOfSame(own, line));
+      return isOther || isDeletedBefore(db, objectId, period.from, line) ? [] : line;
+    }
     // Its receipt may have come since, or another price been recorded.
     const priced = {...line, price_fact: recorded.get(line)?.price_fact ?? line.price_fact};
     // A typed quantity may be more than was left out, and what has no price was in no record.

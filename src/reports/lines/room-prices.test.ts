@@ -690,6 +690,28 @@ test('a room that isn’t finished is put off with its price, and its work isn�
   expect(reportTotals(followRoomPrices(next, [...next, ...waiting])).billed).toBe(140_000_00);
 });
 
+test('a price that was put off and charged later leaves that bill with its record, whichever is sent anew first', () => {
+  const {db, deps, site, priced, work, send} = openPricedBedroom();
+  work(priced('Плитка', 1_500_00, 'м²'), 20, SECOND.from, {note: 'Кухня'});
+  const price = work(priced('Кухня под ключ', 90_000_00), 1, SECOND.from, {note: 'Кухня'});
+  const begun = startLines(db, site, SECOND);
+  const first = send(
+    SECOND,
+    begun.map(line => markAdjusted({...line, qty_billed: 0})),
+  );
+  const waiting = leftOutBefore(db, site, THIRD).flatMap(({line}) =>
+    line.name === 'Кухня под ключ' ? line : [],
+  );
+  const next = send(THIRD, waiting);
+  expect(liveReport(db, next).total_billed).toBe(90_000_00);
+  deps.at('2026-04-17T09:00:00.000Z');
+  deleteOutput(db, price, deps);
+  const lines = linesAnew(db, liveReport(db, first));
+  deps.at('2026-04-17T10:00:00.000Z');
+  sendReport(db, first, {period: SECOND, lines, format: 'pdf'}, deps);
+  expect(changedReports(db, site)).toMatchObject([{id: next, inReport: 90_000_00, now: 0}]);
+});
+
 test('work that was off for a price is billed by its measure once the record of that price is gone', () => {
   const {db, deps, site, priced, work, send} = openPricedBedroom();
   work(priced('Плитка', 1_500_00, 'м²'), 20, SECOND.from, {note: 'Санузел'});
