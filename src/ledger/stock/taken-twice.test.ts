@@ -172,6 +172,23 @@ test('what was written off as used up before the work that has used it is named,
   expect(minus?.hint.replaceAll('\u00a0', ' ')).toContain(named);
 });
 
+test('what another object lacks is no reason to lower a write-off whose object had its material', () => {
+  const {db, deps, site, object, material, buy, priced, work} = openReportBooks(
+    `${DAY}T09:00:00.000Z`,
+  );
+  const tap = material({name: 'Кран шаровой', unit: 'шт'});
+  const laying = priced('Монтаж крана', 50_00);
+  buy(tap, 2, 400_00, site);
+  createManualWriteoff(db, {material_id: tap, qty: 2, object_id: site, for_date: DAY}, deps);
+  deps.at('2026-04-06T09:00:00.000Z');
+  buy(tap, 2, 400_00, site);
+  work(laying, 1, '2026-04-06', {writeoffs: [{material_id: tap, qty: 2}]});
+  createManualWriteoff(db, {material_id: tap, qty: 1, object_id: object('Дача')}, deps);
+  const [minus] = auditFindings(db).filter(({kind}) => kind === 'negative_stock');
+  expect(minus?.detail).toMatch(/чек/);
+  expect(minus?.detail).not.toContain('уже списано');
+});
+
 test('leftovers that two devices have carried off an object are named, wherever they went', async () => {
   const {phone, desk, site, shed, primer, sync, told} = await openDevices();
   const move = {material_id: primer, qty: 30, from_object_id: site, move_date: DAY};

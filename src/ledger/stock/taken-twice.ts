@@ -121,9 +121,9 @@ export function usedUpBefore(
   material: Pick<Material, 'id' | 'name' | 'unit'> & {lacking: Quantity},
 ): string | null {
   const {object_id, material_id, output_id, deleted_at, created_at, object_own_qty} = writeoffs;
-  const isUsedSince = sql`EXISTS (SELECT 1 FROM writeoffs work WHERE work.material_id = ${material_id}
+  const hasLackedSince = sql`EXISTS (SELECT 1 FROM writeoffs work WHERE work.material_id = ${material_id}
     AND work.object_id = ${object_id} AND work.output_id IS NOT NULL AND work.deleted_at IS NULL
-    AND work.created_at > ${created_at})`;
+    AND work.created_at > ${created_at} AND work.qty > work.customer_qty + work.object_own_qty)`;
   const [before] = db
     .select()
     .from(writeoffs)
@@ -131,7 +131,7 @@ export function usedUpBefore(
       and(
         ...[eq(material_id, material.id), isNull(output_id), isNull(deleted_at)],
         gte(object_own_qty, material.lacking),
-        place ? eq(unindexed(object_id), place) : isUsedSince,
+        place ? eq(unindexed(object_id), place) : hasLackedSince,
       ),
     )
     .orderBy(desc(created_at))
