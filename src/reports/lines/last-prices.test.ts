@@ -1,12 +1,13 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {overrideLinePrice} from '#/domain';
+import {setObjectMarkup} from '#/ledger/bills/markup';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
-import {atLastPrices, lastBilledWork} from './last-prices';
+import {atLastPrices, lastBilledWork, usualMarkup} from './last-prices';
 
 const at = (price: number) => (line: ReportLine) => overrideLinePrice(line, price);
 const asListed = (line: ReportLine) => line;
@@ -72,4 +73,13 @@ it.each<[string, (line: ReportLine) => ReportLine, number | null]>([
   if (raised) setObjectWorkPrice(db, tiles, raised, deps);
   work(tiles, 6, '2026-03-03', {note: 'Санузел'});
   expect(next().found).toBeNull();
+});
+
+it('names the markup of the last customer on a bill that has none', () => {
+  const {db, deps, site, object} = openTiling(asListed);
+  const next = object('Баумана');
+  expect(usualMarkup(db, next)).toBeNull();
+  setObjectMarkup(db, site, 'material', 15, deps);
+  expect(usualMarkup(db, next)).toEqual({name: 'Дом', percent: 15});
+  expect(usualMarkup(db, site)).toBeNull();
 });

@@ -1,4 +1,7 @@
+import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {objects} from '#/db/schema/ledger';
+import {reports} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {
   carryAdjustments,
@@ -9,6 +12,7 @@ import {
   pricePerUnit,
 } from '#/domain';
 import {storedLines} from '#/ledger/bills/stored-lines';
+import {isOwnObject} from '#/ledger/crews/links';
 import {sentPeriods} from '#/reports/records/records';
 
 /** Each work as the customer was last billed for it before these days. */
@@ -22,6 +26,23 @@ export function lastBilledWork(db: Database, objectId: string, {from}: Period): 
     return [...groupBy(billed, line => line.source_id)];
   });
   return [...new Map(works).values()].flat();
+}
+
+/** What the last customer was charged on top of his material; each object begins without, and nobody thinks of it. */
+export function usualMarkup(
+  db: Database,
+  objectId: string,
+): {name: string; percent: number} | null {
+  if (sentPeriods(db, objectId).length > 0) return null;
+  const last = db
+    .select({name: objects.name, percent: objects.markup_materials_pct})
+    .from(reports)
+    .innerJoin(objects, eq(objects.id, reports.object_id))
+    .where(and(isOwnObject(objects.id), isNotNull(reports.sent_at), isNull(reports.deleted_at)))
+    .orderBy(desc(reports.sent_at))
+    .limit(1)
+    .all();
+  return last.find(({percent}) => percent > 0) ?? null;
 }
 
 /**

@@ -6,18 +6,21 @@ import {
   extraLine,
   formatRub,
   inQuotes,
+  isUsedByWork,
   isWorthReminding,
   kopecks,
   overrideLinePrice,
+  qtyWithUnit,
   reportTotals,
   roomsOf,
+  visibleLines,
   FOR_ALL,
   isForAll,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {isJobOver, paidBeyondBills, roundedUp, unbilledExpenses} from '#/reports/editor/extras';
 import {addLine, leaveOut, replaceLine} from '#/reports/editor/line-changes';
-import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
+import {atLastPrices, lastBilledWork, usualMarkup} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
@@ -164,6 +167,22 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
       text: agreed.text,
       label: 'Взять цену прошлого отчёта',
       onPress: () => desk.tell({type: 'linesEdited', lines: agreed.lines}),
+    });
+  }
+  const [usual] = useDbQuery(
+    () => (isOpen ? usualMarkup(db, objectId) : null),
+    [db, objectId, isOpen],
+  );
+  const isCharged = visibleLines(lines, session.includeMaterials).some(
+    line => isUsedByWork(line) && line.qty_billed > 0,
+  );
+  if (usual && isCharged && session.markup.material === 0) {
+    const {name, percent} = usual;
+    const markup = qtyWithUnit(percent, '%');
+    unbilled.push({
+      text: `На объекте «${name}» к материалу добавлено ${markup}, а здесь наценки нет.`,
+      label: `Добавить ${markup}`,
+      onPress: () => desk.tell({type: 'markupPicked', section: 'material', percent}),
     });
   }
   const rooms = roomsOf(lines, useOfDays(roomsOfObject, {objectId, period}, {still: true}));

@@ -237,6 +237,16 @@ it.each([1_600_00, 1_450_00])(
   },
 );
 
+it('asks whether the rest that is paid later belongs to the price for everything', () => {
+  const {db, deps, site, pay, visit, beyond} = openVisits();
+  visit(APRIL, 1_000_00);
+  beyond()!.settle!.book(db, deps);
+  const {settle} = paidBeyondAfter(db, site, () => pay(MAY, 450_00), TODAY)!;
+  pay(MAY, 450_00);
+  settle!.book(db, deps);
+  expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin: 1_200_00});
+});
+
 it('says that work which is entered later is part of the price for everything', () => {
   const {db, deps, site, visit, beyond} = openVisits();
   visit(TODAY, 2_000_00);

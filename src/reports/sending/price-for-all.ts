@@ -89,14 +89,15 @@ export function paidBeyond(
   return {text, settle};
 }
 
-/** What comes of a payment for an object that is out of work: whoever pays later rounds, too. */
+/** What comes of a payment beyond a price for everything, or for an object that is out of work: who pays later rounds, too. */
 export function paidBeyondAfter(
   db: Database,
   objectId: string,
   pay: (tx: Database) => void,
   today: string,
 ): PaidBeyond | null {
-  if (getObject(db, objectId)?.status === 'active') return null;
+  const hasPrice = lastVerbal(db, objectId)?.lines.some(isForAll);
+  if (getObject(db, objectId)?.status === 'active' && !hasPrice) return null;
   return rehearse(db, tx => {
     pay(tx);
     return paidBeyond(tx, objectId, neverBilled(tx, objectId, today), today);
