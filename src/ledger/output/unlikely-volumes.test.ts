@@ -88,3 +88,21 @@ test.each<[string, days: number[], note: string | null, entered: number, isAsked
     isAsked ? ['«Штукатурка»: 300 м² на 150 000 ₽, а больше 15 000 ₽ за раз ещё не выходило.'] : [],
   );
 });
+
+test.each([
+  ['Кухня', null, true],
+  ['Кухня', 'Кухня', true],
+  ['Спальня 1', 'Спальня 2', false],
+])('asks about a price for «%s» that is recorded again for «%s»: %s', (first, again, isAsked) => {
+  const {db, deps, object} = openBooks();
+  const object_id = object();
+  const name = `${first.replace(/ .*/, '')} под ключ`;
+  const room = {name, unit: 'компл', price: 120_000_00} as const;
+  const items = [{object_work_id: addObjectWork(db, object_id, room, deps), qty: 1}];
+  const priced = (note: string | null) => {
+    return {object_id, work_date: '2026-03-01', note, items, writeoffs: []};
+  };
+  expect(volumeDoubts(db)(priced(first))).toEqual([]);
+  createOutput(db, priced(first), deps);
+  expect(volumeDoubts(db)(priced(again)).length > 0).toBe(isAsked);
+});

@@ -5,6 +5,7 @@ import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {
   crewInNote,
+  customerZone,
   formatDate,
   formatRub,
   isWhole,
@@ -12,6 +13,7 @@ import {
   mostEver,
   nearestKopeck,
   qtyWithUnit,
+  roomKey,
   roomOfPrice,
   roundQty,
   sumKopecks,
@@ -53,7 +55,7 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
         return `«${name}»: ${qtyWithUnit(qty, unit)} за один день.`;
       const worth = nearestKopeck(qty * price);
       // A room has its price once, however dear that is.
-      if (isWhole(name)) return pricedAgain(db, object_work_id, {name, unit, qty});
+      if (isWhole(name)) return pricedAgain(db, object_work_id, {name, unit, qty, note: work.note});
       // The booking refuses it with its reason.
       if (!isWithinLimit(worth)) return [];
       const volume = `«${name}»: ${qtyWithUnit(qty, unit)}`;
@@ -71,16 +73,21 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
 function pricedAgain(
   db: Database,
   objectWorkId: string,
-  {name, unit, qty}: {name: string; unit: string; qty: Quantity},
+  {name, unit, qty, note}: Pick<NewWork, 'note'> & {name: string; unit: string; qty: Quantity},
 ): string[] {
   const {output_id, object_work_id, deleted_at} = outputItems;
+  const room = roomKey(customerZone(note) ?? roomOfPrice(name));
   const records = db
-    .select({qty: outputItems.qty, amount: outputItems.amount, day: outputs.work_date})
+    .select({
+      ...{qty: outputItems.qty, amount: outputItems.amount},
+      ...{day: outputs.work_date, note: outputs.note},
+    })
     .from(outputItems)
     .innerJoin(outputs, eq(outputs.id, output_id))
     .where(and(eq(object_work_id, objectWorkId), isNull(deleted_at)))
     .orderBy(outputs.work_date)
-    .all();
+    .all()
+    .filter(record => roomKey(customerZone(record.note)) === room);
   const [last, before] = [records.at(-1), totalQty(records)];
   if (!last || roomOfPrice(name) === undefined || before + qty <= 1) return [];
   return [

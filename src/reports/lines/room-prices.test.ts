@@ -724,6 +724,14 @@ test('work that was off for a price is billed by its measure once the record of 
   expect(reportDraft(db, site, SECOND, workRows(db, site, SECOND), id).dropped).toEqual([]);
 });
 
+test('a price for two rooms of a kind is named beside the work of both', () => {
+  const {db, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  work(priced('Спальня под ключ', 85_000_00), 2, FIRST.from);
+  const plaster = priced('Штукатурка', 600_00, 'м²');
+  for (const note of ['Спальня 1', 'Спальня 2']) work(plaster, 30, FIRST.from, {note});
+  expect(beside(startLines(db, site, FIRST))).toEqual([expect.stringMatching(/на 36\s000/)]);
+});
+
 test('the record of a price that waits is named where its room is billed by the metre', () => {
   const {db, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
   work(priced('Плитка', 1_500_00, 'м²'), 20, FIRST.from, {note: 'Спальня'});

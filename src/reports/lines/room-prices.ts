@@ -133,11 +133,12 @@ export function besidePrices<Line extends ReportLine>(
       ({zone}) => !zone || zone === NO_ZONE,
       true,
     );
-    // «Санузел 2» is another one than «Санузел».
+    // «Санузел 2» is another one than «Санузел», unless that is the price of two.
     name(
       `Рядом с «${price.name}» выставлены работы похожей комнаты`,
       ({zone = ''}) =>
-        isCalledLike(price.zone!, zone) && numbersIn(zone) === numbersIn(price.zone ?? ''),
+        isCalledLike(price.zone!, zone) &&
+        (price.qty_billed > 1 || numbersIn(zone) === numbersIn(price.zone!)),
     );
   }
   return [...notes, ...refusedPrices(bill, others)];
