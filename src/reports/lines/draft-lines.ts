@@ -280,7 +280,7 @@ function withoutPriced(
     if (line.kind !== 'work') return line;
     const [hadPrice, hasPrice] = [isIn(before, line), isIn(prices, line)];
     const isNew = !places.has(placeKey(line));
-    if (isNew && (hasPrice || (isSent && hadPrice))) return markAdjusted({...line, qty_billed: 0});
+    if (isNew && hasPrice) return markAdjusted({...line, qty_billed: 0});
     const isBack = !isNew && line.qty_billed === 0 && hadPrice && !hasPrice;
     return isBack ? markAdjusted({...line, qty_billed: line.qty_fact}) : line;
   });
@@ -292,7 +292,11 @@ function withoutCovered(
   sent: readonly ReportLine[],
   before: readonly ReportLine[],
 ): ReportLine[] {
-  const isCovered = coveredByOwnLines(sent);
+  // A recorded price is none any more once its record is gone.
+  const places = new Set(lines.map(placeKey));
+  const isGone = (line: ReportLine) =>
+    line.kind === 'work' && isRoomPrice(line) && !places.has(placeKey(line));
+  const isCovered = coveredByOwnLines(sent.filter(line => !isGone(line)));
   const billed = new Set(before.filter(line => line.qty_billed > 0).map(placeKey));
   // Material that is hidden as a whole comes back as a whole.
   const isHidden = (line: ReportLine) => isUsedByWork(line) && !billsUsedMaterial(sent);

@@ -722,6 +722,9 @@ test('work that was off for a price is billed by its measure once the record of 
   deleteOutput(db, price, deps);
   expect(changedReports(db, site)).toMatchObject([{id, inReport: 91_000_00, now: 31_000_00}]);
   expect(reportDraft(db, site, SECOND, workRows(db, site, SECOND), id).dropped).toEqual([]);
+  // So is what comes there later.
+  work(priced('Грунтовка', 100_00, 'м²'), 20, SECOND.from, {note: 'Санузел'});
+  expect(changedReports(db, site)).toMatchObject([{id, inReport: 91_000_00, now: 33_000_00}]);
 });
 
 test('a price for two rooms of a kind is named beside the work of both', () => {
