@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
 import type {CashCategory} from '#/domain';
 import {CASH_KINDS, formatPeriod, parseRubles} from '#/domain';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
@@ -34,7 +35,7 @@ import {categoriesOf, categoryOn, readCash, turned} from './cash-form';
 import {MaterialViaPurchase, PayoutViaReports} from './EnteredElsewhere';
 import type {OpenedCash} from './open-cash';
 import {billsToPay} from './open-cash';
-import {askAboutSum, useBookCash} from './useBookCash';
+import {askAboutPayment, useBookCash} from './useBookCash';
 
 const DIRECTIONS = CASH_KINDS.map(value => ({value, label: CASH_KIND_LABEL[value]}));
 
@@ -68,11 +69,13 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const missing = category ? 'Выберите объект, за который заплатили.' : 'Выберите категорию.';
   const isMissing = !category || (category === 'customer_payment' && !place);
   const book = useBookCash();
-  const correct = useSave((id: string, op: CashInput) =>
-    changePayment(db, id, tx => updateCashOp(tx, id, op, seedDeps), seedDeps),
-  );
+  const correct = useSave((write: (tx: Database) => void) => db.transaction(write));
   const save = (op: CashInput) => {
-    if (edited) return askAboutSum(db, op, edited, () => correct(edited.id, op));
+    if (edited) {
+      const update = (tx: Database) => void updateCashOp(tx, edited.id, op, seedDeps);
+      const write = (tx: Database) => changePayment(tx, edited.id, update, seedDeps);
+      return askAboutPayment(db, op, edited, write, correct);
+    }
     const other = owedOnOther(db, op);
     const doubt = `Ровно столько вам должны на объекте «${other}».`;
     const proceed = {text: 'Сохранить всё равно', onPress: () => book(op)};

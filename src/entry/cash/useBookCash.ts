@@ -176,21 +176,7 @@ export function useBookCash(): (input: CashInput) => void {
           {text: 'Нет, это расход'},
         );
 
-      const isPayment = category === 'customer_payment' && object_id;
-      const beyond = isPayment && paidBeyondAfter(db, object_id, create, localDay(seedDeps.now()));
-      const settle = beyond ? beyond.settle : undefined;
-      if (!beyond || !settle) return askAboutSum(db, input, null, () => book(create));
-      const onPress = () =>
-        book(tx => {
-          create(tx);
-          settle.book(tx, seedDeps);
-        });
-      ask(
-        'Это цена за всё?',
-        beyond.text,
-        {text: settle.label, onPress},
-        {text: 'Просто записать'},
-      );
+      askAboutPayment(db, input, null, create, book);
     });
   return enter;
 }
@@ -199,8 +185,36 @@ export function useBookCash(): (input: CashInput) => void {
 const isOfShop = ({note}: Pick<CashInput, 'note'>): boolean =>
   /возвра|верну|магазин/i.test(note ?? '');
 
+/** Saves what `write` writes, with the price for everything where that is what the customer has paid beyond the records. */
+export function askAboutPayment(
+  db: Database,
+  op: CashInput,
+  edited: CashOp | null,
+  write: (tx: Database) => void,
+  save: (write: (tx: Database) => void) => void,
+): void {
+  const {category, object_id: paidFor} = op;
+  const beyond =
+    category === 'customer_payment' && paidFor
+      ? paidBeyondAfter(db, paidFor, write, localDay(seedDeps.now()))
+      : null;
+  if (!beyond?.settle.length) return askAboutSum(db, op, edited, () => save(write));
+  const withBill = (bill: typeof write) =>
+    save(tx => {
+      write(tx);
+      bill(tx);
+    });
+  appAlert('Это цена за всё?', beyond.text, [
+    ...beyond.settle.map(({label: text, book}) => {
+      return {text, onPress: () => withBill(tx => book(tx, seedDeps))};
+    }),
+    {text: 'Просто записать', onPress: () => save(write)},
+    {text: 'Отмена', style: 'cancel'},
+  ]);
+}
+
 /** Goes on at once, or after a question where the sum seems to have a digit too many. */
-export function askAboutSum(
+function askAboutSum(
   db: Database,
   op: CashInput,
   edited: CashOp | null,

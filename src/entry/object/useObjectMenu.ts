@@ -42,7 +42,10 @@ export function useObjectMenu(
   /** Names what would be forgotten once the object is out of work, and leads there. */
   const askBeforeClosing = (title: string, message: string, answers: DialogButton[]) => {
     const waiting = whatWaits(db, id, toIsoDate(new Date()));
-    const settling = ({label: text, book}: NonNullable<Waiting['settle']>): DialogButton => {
+    const settling = ({
+      label: text,
+      book,
+    }: NonNullable<Waiting['settle']>[number]): DialogButton => {
       const onPress = () => {
         if (attempt(() => book(db, seedDeps))) askBeforeClosing(title, message, answers);
       };
@@ -54,7 +57,7 @@ export function useObjectMenu(
         text,
         onPress: () => router.push(route),
       })),
-      ...waiting.flatMap(({settle}) => (settle ? [settling(settle)] : [])),
+      ...waiting.flatMap(({settle = []}) => settle.map(settling)),
       ...answers,
     ]);
   };

@@ -95,7 +95,7 @@ it.each<[string, (books: Books) => void, label: string, bills: number[], due: nu
     'with a second job of the day that was paid apart',
     b => {
       b.visit(TODAY, 2_000_00);
-      b.beyond()!.settle!.book(b.db, b.deps);
+      b.beyond()!.settle[0]!.book(b.db, b.deps);
       b.work(b.priced('Розетка', 800_00), 1, TODAY);
       b.pay(TODAY, 800_00);
     },
@@ -126,9 +126,9 @@ it.each<[string, (books: Books) => void, label: string, bills: number[], due: nu
   const drafts = () =>
     [...reportPayments(db, site).values()].filter(({status}) => status === 'draft').length;
   const begun = drafts();
-  const {settle} = books.beyond()!;
-  expect(settle?.label).toBe(label);
-  settle?.book(db, deps);
+  const [settling] = books.beyond()!.settle;
+  expect(settling!.label).toBe(label);
+  settling!.book(db, deps);
   const settled = [...reportPayments(db, site).values()].filter(({status}) => status === 'paid');
   expect(settled.map(({billed}) => billed)).toEqual(bills);
   const {debt, unbilled} = getObjectFinance(db, site);
@@ -182,7 +182,7 @@ it.each<[string, (books: Books, payment: string) => void, paid: number, due?: nu
   const books = openVisits();
   const {db, deps, site} = books;
   const payment = books.visit(APRIL, 2_000_00);
-  books.beyond()!.settle!.book(db, deps);
+  books.beyond()!.settle[0]!.book(db, deps);
   deps.at(`${TODAY}T16:00:00.000Z`);
   change(books, payment);
   const {material} = getObjectFinance(db, site);
@@ -202,7 +202,7 @@ it.each([
   const {db, deps, site, pay} = books;
   books.visit(APRIL, 700_00);
   const second = pay(MAY, half);
-  books.beyond()!.settle!.book(db, deps);
+  books.beyond()!.settle[0]!.book(db, deps);
   expect(getObjectFinance(db, site).debt).toBe(0);
   deletePayment(db, second, deps);
   expect(getObjectFinance(db, site).debt).toBe(due - 700_00);
@@ -219,7 +219,7 @@ it.each<[string, (books: Books) => void]>([
   const books = openVisits();
   happens(books);
   expect(books.beyond()).toMatchObject({text: expect.stringContaining('добавьте их') as unknown});
-  expect(books.beyond()?.settle).toBeUndefined();
+  expect(books.beyond()?.settle).toEqual([]);
 });
 
 it.each([1_600_00, 1_450_00])(
@@ -232,7 +232,7 @@ it.each([1_600_00, 1_450_00])(
     setObjectStatus(db, site, 'done', deps);
     const {settle} = after()!;
     pay(MAY, paid);
-    settle!.book(db, deps);
+    settle[0]!.book(db, deps);
     expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin: paid - 250_00});
   },
 );
@@ -240,17 +240,26 @@ it.each([1_600_00, 1_450_00])(
 it('asks whether the rest that is paid later belongs to the price for everything', () => {
   const {db, deps, site, pay, visit, beyond} = openVisits();
   visit(APRIL, 1_000_00);
-  beyond()!.settle!.book(db, deps);
+  beyond()!.settle[0]!.book(db, deps);
   const {settle} = paidBeyondAfter(db, site, () => pay(MAY, 450_00), TODAY)!;
   pay(MAY, 450_00);
-  settle!.book(db, deps);
+  settle[0]!.book(db, deps);
   expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin: 1_200_00});
+});
+
+it('bills what the customer will pay later beside what he has paid', () => {
+  const {db, deps, site, visit, beyond} = openVisits();
+  visit(APRIL, 1_000_00);
+  const owed = beyond()!.settle.find(({label}) => label === 'Остальное доплатит');
+  owed!.book(db, deps);
+  expect(getObjectFinance(db, site)).toMatchObject({debt: 450_00, unbilled: 0});
+  expect(beyond()).toBeNull();
 });
 
 it('says that work which is entered later is part of the price for everything', () => {
   const {db, deps, site, visit, beyond} = openVisits();
   visit(TODAY, 2_000_00);
   expect(agreedSumNote(db, site, TODAY)).toBeNull();
-  beyond()!.settle!.book(db, deps);
+  beyond()!.settle[0]!.book(db, deps);
   expect(agreedSumNote(db, site, TODAY)).toContain('цена за всё, и эта работа в неё войдёт');
 });

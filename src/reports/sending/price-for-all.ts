@@ -44,8 +44,8 @@ interface Settling {
 /** What the customer has paid beyond all that is recorded, or less than that. */
 export interface PaidBeyond {
   text: string;
-  /** Makes it the price in one press. */
-  settle?: Settling | undefined;
+  /** Each bills it in one press, the likeliest first. */
+  settle: Settling[];
 }
 
 /** It stays an advance for work that never comes: the price was agreed on the doorstep, or something was forgotten. */
@@ -64,7 +64,7 @@ export function paidBeyond(
   const job = next && paidWithoutBill(db, objectId, next);
   if (job && job.beyond !== 0) {
     const book: Settling['book'] = (...books) => billJobBefore(objectId, next, ...books);
-    return {text: paidJobNote(job), settle: {label: 'Провести отдельно', book}};
+    return {text: paidJobNote(job), settle: [{label: 'Провести отдельно', book}]};
   }
   const beyond = kopecks(received - due);
   // Parts that were sold on the doorstep look like a loss: only bills make them revenue.
@@ -72,19 +72,23 @@ export function paidBeyond(
   if (!isSold && !isWorthReminding(Math.abs(beyond))) return null;
   const settle = priceForAll(db, objectId, beyond, today);
   if (!isWorthReminding(Math.abs(beyond))) {
-    const advice = settle
-      ? 'Нажмите «Это цена за всё».'
-      : 'Сделайте отчёт и отметьте «Принят на словах».';
+    const advice =
+      settle.length > 0
+        ? 'Нажмите «Это цена за всё».'
+        : 'Сделайте отчёт и отметьте «Принят на словах».';
     const text = `Материал на ${formatRub(material)} оплачен без отчёта, поэтому маржа меньше на эту сумму. ${advice}`;
     return {text, settle};
   }
   if (beyond < 0) {
-    const text = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё», иначе разница останется его долгом.`;
-    return settle && next && isJobOver(db, objectId, next) ? {text, settle} : null;
+    if (!next || settle.length === 0 || !isJobOver(db, objectId, next)) return null;
+    const text = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё». Если остальное отдаст потом, нажмите «Остальное доплатит»: разница встанет в его долг.`;
+    const owed = {label: 'Остальное доплатит', book: billing(objectId, 0, today)};
+    return {text, settle: [...settle, owed]};
   }
-  const advice = settle
-    ? 'Если столько и договорились, нажмите «Это цена за всё», иначе эти деньги останутся вашим долгом.'
-    : 'Если это цена за всё, добавьте их в отчёт своей строкой и отправьте его или нажмите «Принят на словах», иначе они останутся вашим долгом.';
+  const advice =
+    settle.length > 0
+      ? 'Если столько и договорились, нажмите «Это цена за всё», иначе эти деньги останутся вашим долгом.'
+      : 'Если это цена за всё, добавьте их в отчёт своей строкой и отправьте его или нажмите «Принят на словах», иначе они останутся вашим долгом.';
   const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их. ${advice}`;
   return {text, settle};
 }
@@ -105,36 +109,33 @@ export function paidBeyondAfter(
 }
 
 /** Bills what was paid as the price for all that is open; nothing where a customer holds a bill of it. */
-function priceForAll(
-  db: Database,
-  objectId: string,
-  beyond: Money,
-  today: string,
-): Settling | undefined {
-  if (!billUpTo(db, objectId, beyond, today)) return undefined;
-  const book: Settling['book'] = (books, deps) =>
-    books.transaction(tx => {
-      const bill = billUpTo(tx, objectId, beyond, today);
-      if (bill) acceptVerbally(tx, {objectId, ...bill}, deps);
-    });
-  return {label: 'Это цена за всё', book};
+function priceForAll(db: Database, objectId: string, beyond: Money, today: string): Settling[] {
+  const {billed} = reportTotals(nextBill(db, objectId, today)?.lines ?? []);
+  // Otherwise more is open than this bill, or a price was typed in its draft.
+  const isAll = isRounding(paidBeyondBills(db, objectId) - billed - beyond);
+  return isAll && billRaisedBy(db, objectId, beyond, today)
+    ? [{label: 'Это цена за всё', book: billing(objectId, beyond, today)}]
+    : [];
 }
 
+const billing =
+  (objectId: string, beyond: Money, today: string): Settling['book'] =>
+  (db, deps) =>
+    db.transaction(tx => {
+      const bill = billRaisedBy(tx, objectId, beyond, today);
+      if (bill) acceptVerbally(tx, {objectId, ...bill}, deps);
+    });
+
 /** The next bill, or the last one where the customer holds no copy of it, with what was paid beyond it. */
-function billUpTo(
+function billRaisedBy(
   db: Database,
   objectId: string,
   beyond: Money,
   today: string,
 ): ReportContent | null {
-  const next = nextBill(db, objectId, today);
-  const bill = next ?? lastVerbal(db, objectId);
+  const bill = nextBill(db, objectId, today) ?? lastVerbal(db, objectId);
   const lines = bill && raisedBy(bill.lines, beyond);
-  if (!lines) return null;
-  const {billed} = reportTotals(next?.lines ?? []);
-  // Otherwise more is open than this bill, or a price was typed in its draft.
-  if (!isRounding(paidBeyondBills(db, objectId) - billed - beyond)) return null;
-  return {...bill, lines};
+  return lines && {...bill, lines};
 }
 
 /** At a price for everything that is higher by this sum; null where nobody would have agreed to it. */
