@@ -3,14 +3,7 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems} from '#/db/schema/ledger';
-import {
-  chargesOfRoom,
-  coveredByOwnLines,
-  FOR_ALL,
-  formatPeriod,
-  isWithin,
-  listedRoom,
-} from '#/domain';
+import {chargesOfRoom, coveredByOwnLines, formatPeriod, isWithin, listedRoom} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
 import {hasAgreedTo, readReportsInForce} from './billing';
@@ -46,7 +39,7 @@ export function agreedSumNote(
   }
   const held = recordedLines(db, [report.id]).get(report.id) ?? [];
   if (isPriceForAll(held, workOfDaysIn(db, [report.id]).get(report.id) ?? [])) {
-    return `В отчёте за ${days} стоит цена за всё, и эта работа в неё войдёт. Если она сверх неё, потом прибавьте её в том отчёте к строке «${FOR_ALL}».`;
+    return `В отчёте за ${days} стоит цена за всё, и эта работа в неё войдёт. Если она сверх неё, потом добавьте её сумму в тот отчёт своей строкой.`;
   }
   const [price] = zone ? chargesOfRoom(pricesOfRooms(db, objectId), {zone}) : [];
   return price
