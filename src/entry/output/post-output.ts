@@ -8,6 +8,7 @@ import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, requireVolumes} from '#/ledger/output/outputs';
 import {inItsRooms} from '#/ledger/output/same-room';
 import {isBegun} from '#/ledger/prices/typed-work';
+import {withdrawOfNothing} from '#/reports/sending/price-for-all';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
@@ -45,7 +46,10 @@ export function postOutput(
   // Together, or an app killed in between would offer the posted work once more.
   db.transaction(tx => {
     if (mode === 'new') takeDraft(tx, state, deps);
-    if (edited) return void updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
+    if (edited) {
+      updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
+      return void withdrawOfNothing(tx, edited.output.object_id, deps);
+    }
     for (const part of inItsRooms(tx, input)) createOutput(tx, part, deps);
   });
 }

@@ -1,8 +1,8 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {deletePayment} from '#/reports/sending/price-for-all';
-import {deleteOutput} from '#/ledger/output/output-edits';
+import {deletePayment, withdrawOfNothing} from '#/reports/sending/price-for-all';
+import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
 import {deleteMove} from '#/ledger/stock/moves';
 import {deleteUse} from '#/ledger/stock/reusable';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -33,7 +33,14 @@ interface Kind {
 }
 
 const RECORDS: Record<RecordKind, Kind> = {
-  output: {label: 'выработка', remove: deleteOutput},
+  output: {
+    label: 'выработка',
+    remove: (db, id, deps) => {
+      const objectId = getOutputForEdit(db, id)?.output.object_id;
+      deleteOutput(db, id, deps);
+      if (objectId) withdrawOfNothing(db, objectId, deps);
+    },
+  },
   purchase: {label: 'закупка', remove: deletePurchase},
   cash: {label: 'операция', remove: deletePayment},
   writeoff: {label: 'списание', remove: deleteWriteoff},

@@ -23,6 +23,7 @@ import {
   deletePayment,
   paidBeyond,
   paidBeyondAfter,
+  withdrawOfNothing,
 } from './price-for-all';
 import {acceptVerbally, saveSentReport} from './sent-reports';
 
@@ -255,6 +256,25 @@ it('bills what the customer will pay later beside what he has paid', () => {
   expect(getObjectFinance(db, site)).toMatchObject({debt: 450_00, unbilled: 0});
   expect(beyond()).toBeNull();
 });
+
+it.each([true, false])(
+  'goes with the visit that was entered on the wrong object: work first %s',
+  isWorkFirst => {
+    const {db, deps, site, visit, beyond} = openVisits();
+    const payment = visit(APRIL, 1_000_00);
+    beyond()!.settle[0]!.book(db, deps);
+    const steps = [
+      () => {
+        for (const {id} of listOutputs(db, site)) deleteOutput(db, id, deps);
+        withdrawOfNothing(db, site, deps);
+      },
+      () => deletePayment(db, payment, deps),
+    ];
+    for (const step of isWorkFirst ? steps : steps.reverse()) step();
+    expect(getObjectFinance(db, site)).toMatchObject({debt: 0, margin: 0});
+    expect(reportPayments(db, site).size).toBe(0);
+  },
+);
 
 it('says that work which is entered later is part of the price for everything', () => {
   const {db, deps, site, visit, beyond} = openVisits();

@@ -22,17 +22,18 @@ import {storedLines} from '#/ledger/bills/stored-lines';
 import {isJobOver, paidBeyondBills} from '#/reports/editor/extras';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {linesToBill, neverBilled} from '#/reports/lines/never-billed';
-import {draftToStore} from '#/reports/lines/report-changes';
-import type {ReportContent} from '#/reports/records/records';
+import {draftToStore, linesAnew} from '#/reports/lines/report-changes';
+import type {Report, ReportContent} from '#/reports/records/records';
 import {
   continueDraft,
+  deleteDraft,
   liveReport,
   nextReportPeriod,
   openDraft,
   sentPeriods,
 } from '#/reports/records/records';
 import {billPaidJob, paidJobNote, paidWithoutBill} from './paid-without-bill';
-import {acceptVerbally} from './sent-reports';
+import {acceptVerbally, unacceptReport, withdrawReport} from './sent-reports';
 
 const LAST_DAY = '~';
 
@@ -171,6 +172,21 @@ function billJobBefore(objectId: string, next: Period, db: Database, deps: Servi
   });
 }
 
+/** A visit that was entered on the wrong object leaves no price there once its work and its payment are gone. */
+export function withdrawOfNothing(db: Database, objectId: string, deps: ServiceDeps): boolean {
+  const isEmpty = (report: Report) =>
+    report.format === 'verbal' &&
+    storedLines(db, report.id).some(isForAll) &&
+    linesAnew(db, report).every(line => line.qty_billed === 0 || isForAll(line)) &&
+    paidBeyondBills(db, objectId) <= -report.total_billed;
+  const empty = sentPeriods(db, objectId).find(({id}) => isEmpty(liveReport(db, id)));
+  if (!empty) return false;
+  unacceptReport(db, empty.id, deps);
+  withdrawReport(db, empty.id, deps);
+  deleteDraft(db, empty.id, deps);
+  return true;
+}
+
 export const changePayment = (
   db: Database,
   id: string,
@@ -198,6 +214,7 @@ export function changePaid(
     const bill = objectId ? lastVerbal(tx, objectId, paid.op_date) : null;
     const isForBill = bill?.lines.some(isForAll) && isRounding(paidBeyondBills(tx, objectId!));
     change(tx);
+    if (objectId && withdrawOfNothing(tx, objectId, deps)) return;
     if (!bill || !isForBill) return;
     const paidBeyond = paidBeyondBills(tx, objectId!);
     const agreedBeyond = Math.max(0, reportTotals(bill.lines.filter(isForAll)).billed);
