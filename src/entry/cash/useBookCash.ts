@@ -13,7 +13,13 @@ import {createCashOp} from '#/ledger/money/cash';
 import {changePaid, paidBeyondAfter} from '#/reports/sending/price-for-all';
 import {isDailyExpense} from '#/ledger/money/daily-expense';
 import {namedExpense} from '#/ledger/money/named-expense';
-import {owedInstead, refundsAmong, returnToCustomer, wentOut} from '#/ledger/money/refunds';
+import {
+  isToldAsAdvance,
+  owedInstead,
+  refundsAmong,
+  returnToCustomer,
+  wentOut,
+} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/paid-before';
 import {loweredBy} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
@@ -195,7 +201,7 @@ export function askAboutPayment(
 ): void {
   const {category, object_id: paidFor} = op;
   const beyond =
-    category === 'customer_payment' && paidFor
+    category === 'customer_payment' && paidFor && !isToldAsAdvance(op)
       ? paidBeyondAfter(db, paidFor, write, localDay(seedDeps.now()))
       : null;
   if (!beyond?.settle.length) return askAboutSum(db, op, edited, () => save(write));

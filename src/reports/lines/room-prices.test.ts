@@ -690,6 +690,22 @@ test('a room that isn’t finished is put off with its price, and its work isn�
   expect(reportTotals(followRoomPrices(next, [...next, ...waiting])).billed).toBe(140_000_00);
 });
 
+test('a price that was put off and then deleted is named by no draft', () => {
+  const {db, deps, site, priced, work, send} = openPricedBedroom();
+  const plaster = priced('Штукатурка', 600_00, 'м²');
+  work(plaster, 10, SECOND.from, {note: 'Кухня'});
+  const price = work(priced('Кухня под ключ', 85_000_00), 1, SECOND.from, {note: 'Кухня'});
+  const lines = startLines(db, site, SECOND).map(line =>
+    markAdjusted({...line, qty_billed: line.name === 'Штукатурка' ? 10 : 0}),
+  );
+  send(SECOND, lines);
+  work(plaster, 5, THIRD.from, {note: 'Кухня'});
+  const notes = () => inRoomPrices(startLines(db, site, THIRD), billsOfRooms(db, site));
+  expect(notes()).toEqual([expect.stringContaining('«Кухня под ключ»')]);
+  deleteOutput(db, price, deps);
+  expect([notes(), reportTotals(startLines(db, site, THIRD)).billed]).toEqual([[], 3_000_00]);
+});
+
 test('a price that was put off and charged later leaves that bill with its record, whichever is sent anew first', () => {
   const {db, deps, site, priced, work, send} = openPricedBedroom();
   work(priced('Плитка', 1_500_00, 'м²'), 20, SECOND.from, {note: 'Кухня'});

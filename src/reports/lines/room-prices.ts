@@ -22,7 +22,7 @@ import {
   roomsOf,
 } from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
-import {withOwnPrices} from '#/ledger/bills/room-prices';
+import {recordedPricesOn, withOwnPrices} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
 
@@ -39,7 +39,16 @@ export const billsOfRooms = (
 ): OtherBill[] => {
   const others = billsInForce(db, objectId).filter(({id}) => id !== own?.reportId);
   const read = own?.hasPrice ? others : withOwnPrices(db, others);
-  return read.map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
+  // Of a price that was put off and then deleted nothing is left to charge.
+  const recorded = recordedPricesOn(db, objectId);
+  const isGone = (line: ReportLine) =>
+    !isRoomPrice(line) &&
+    isRoomPrice(asRecorded(line)) &&
+    chargesOfRoom(recorded, {zone: line.zone}).length === 0;
+  return read.map(bill => {
+    const lines = linesInRooms(db, objectId, bill).filter(line => !isGone(line));
+    return {bill, lines};
+  });
 };
 
 /** The prices for whole rooms in which some of this work was done, with what it comes to in each. */
