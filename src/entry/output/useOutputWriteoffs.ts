@@ -81,8 +81,9 @@ export function useOutputWriteoffs(
               : (toCountAnew(line, material) ??
                 toolPriceText(db, material, objectId) ??
                 sourceLine(db, material, objectId, line.qty, returned)));
+        const used = {qty: line.qty, taken: lines};
         const [lying] =
-          material && !line.off ? lyingForMissing(db, material, objectId, returned, lines) : [];
+          material && !line.off ? lyingForMissing(db, material, objectId, returned, used) : [];
         return {...line, material, source, lying, normId: work.norms.get(line.id)?.normId};
       }),
       lines,

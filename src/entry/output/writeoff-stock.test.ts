@@ -170,9 +170,15 @@ it('offers for a missing coupling no fitting that the same record takes for itse
   const card = listMaterials(db).find(({id}) => id === coupling)!;
   const offered = (...taken: string[]) => {
     const lines = taken.map(material_id => ({material_id, qty: 4}));
-    return lyingForMissing(db, card, house, new Map(), lines).map(({id}) => id);
+    const used = {qty: 4, taken: lines};
+    return lyingForMissing(db, card, house, new Map(), used).map(({id}) => id);
   };
   expect([offered(coupling), offered(coupling, fitting)]).toEqual([[fitting], []]);
+  // A rest of another job isn't enough.
+  buy(coupling, 3, 40_00);
+  expect(offered(coupling)).toEqual([fitting]);
+  buy(coupling, 1, 40_00);
+  expect(offered(coupling)).toEqual([]);
 });
 
 it('counts for a write-off what its place can give, not what lies on other objects', () => {

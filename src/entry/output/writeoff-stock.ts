@@ -126,16 +126,16 @@ function addedInstead(
   return inPlaceOf(proposals, materials, likely, id => added.get(id) ?? 0);
 }
 
-/** What lies there and may have been used for material of which there is none: not what is `taken` for itself. */
+/** What lies there and may have been used for material of which there isn't as much: not what is `taken` for itself. */
 export function lyingForMissing(
   db: Database,
   material: Material,
   objectId: string,
   returned: ReturnedMaterial,
-  taken: readonly WriteoffLine[] = [],
+  {qty = 0, taken = []}: {qty?: Quantity | null; taken?: readonly WriteoffLine[]} = {},
 ) {
-  const isThere = availableAt(db, material.id, objectId, returned.get(material.id)) > 0;
-  if (isThere || material.is_reusable) return [];
+  const available = availableAt(db, material.id, objectId, returned.get(material.id));
+  if ((available > 0 && available >= (qty ?? 0)) || material.is_reusable) return [];
   const isTaken = ({id}: {id: string}) => taken.some(line => line.material_id === id);
   return lyingInPlaceOf(db, objectId, material).filter(card => !isTaken(card));
 }
