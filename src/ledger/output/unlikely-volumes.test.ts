@@ -63,6 +63,12 @@ test('asks about a digit too many in one room by the rooms before, of which he d
   createOutput(db, {...room(0, 1), items: [{object_work_id: price, qty: 1}]}, deps);
   const doubts = (qty: number) => volumeDoubts(db)(room(7, qty)).length;
   expect([90, 30].map(doubts)).toEqual([1, 0]);
+  // That is one of many, and no price of a room.
+  const point = {name: 'Электроточка под ключ', unit: 'шт', price: 1_000_00} as const;
+  const pointId = addObjectWork(db, object_id, point, deps);
+  const points = (qty: number) =>
+    volumeDoubts(db)({...room(7, qty), items: [{object_work_id: pointId, qty}]}).length;
+  expect([160, 10].map(points)).toEqual([1, 0]);
 });
 
 test.each<[string, days: number[], note: string | null, entered: number, isAsked: boolean]>([

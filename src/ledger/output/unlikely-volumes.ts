@@ -54,8 +54,9 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
       if (unit === 'ч' && qty > HOURS_A_DAY && !hasLongDays(db))
         return `«${name}»: ${qtyWithUnit(qty, unit)} за один день.`;
       const worth = nearestKopeck(qty * price);
-      // A room has its price once, however dear that is.
-      if (isWhole(name)) return pricedAgain(db, object_work_id, {name, unit, qty, note: work.note});
+      // A room or a flat has its price once, however dear that is.
+      const isPrice = roomOfPrice(name) !== undefined || (isWhole(name) && qty <= 1);
+      if (isPrice) return pricedAgain(db, object_work_id, {name, unit, qty, note: work.note});
       // The booking refuses it with its reason.
       if (!isWithinLimit(worth)) return [];
       const volume = `«${name}»: ${qtyWithUnit(qty, unit)}`;
