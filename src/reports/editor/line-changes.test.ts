@@ -14,6 +14,7 @@ import {
   addWork,
   followRoomPrices,
   leaveOut,
+  leaveOutWorks,
   replaceLine,
   takeOutWork,
   withoutLine,
@@ -135,6 +136,22 @@ it('work stays out while the recorded price of its room is put off', () => {
   expect(waiting.map(line => line.qty_billed)).toEqual([0, 0]);
   const priced = followRoomPrices(waiting, replaceLine(waiting, price));
   expect(priced.map(line => line.qty_billed)).toEqual([0, 1]);
+});
+
+it('takes out with works of an earlier bill the material that came with them', () => {
+  const earlier = (name: string, zone: string, kind: ReportLine['kind']) => {
+    const [line] = factLines(
+      [{name, zone, unit: 'кг', qty: 1, price: 17_00, source_id: name}],
+      kind,
+    );
+    return withUid({...line!, qty_fact: 0});
+  };
+  const [plaster, bag, other] = [
+    earlier('Штукатурка', 'Ванная', 'work'),
+    earlier('Смесь', 'Ванная', 'material'),
+    earlier('Смесь', 'Кухня', 'material'),
+  ] as const;
+  expect(leaveOutWorks([plaster, bag, other], [plaster])).toEqual([other]);
 });
 
 it('work bills what it did before, once a price for its room is gone', () => {

@@ -2,6 +2,7 @@ import type {Quantity, ReportLine} from '#/domain';
 import {
   asRecorded,
   chargesOfRoom,
+  isFromEarlier,
   isRoomPrice,
   markAdjusted,
   mergeAddedLine,
@@ -36,6 +37,17 @@ export function leaveOut(lines: Lines, line: EditedLine): EditedLine[] {
   return line.qty_fact > 0
     ? replaceLine(lines, markAdjusted({...line, qty_billed: 0}))
     : withoutLine(lines, line.uid);
+}
+
+/** The works with the material that came with them out of earlier bills. */
+export function leaveOutWorks(lines: Lines, works: Lines): Lines {
+  const rooms = new Set(works.filter(isFromEarlier).map(({zone}) => roomKey(zone)));
+  const isAlong = (line: EditedLine) =>
+    line.kind === 'material' && isFromEarlier(line) && rooms.has(roomKey(line.zone));
+  return works.reduce(
+    leaveOut,
+    lines.filter(line => !isAlong(line)),
+  );
 }
 
 /** `removed` is how much of the line's work has left the books; other work may remain in it. */

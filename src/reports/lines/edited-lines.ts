@@ -6,6 +6,7 @@ import {
   chargedWithoutRecords,
   coveredByOwnLines,
   formatRub,
+  isRoomPrice,
   isUsedByWork,
   isWhole,
   lineAmount,
@@ -88,7 +89,9 @@ export function leftOutWarning(state: ReportEditState): string | null {
   if (sum === 0) return null;
   const out = `Из отчёта убрано на ${formatRub(sum)}.`;
   if (waiting.length > 0) {
-    const isOfRooms = waiting.some(({zone, name}) => zone && !isWhole(name));
+    const isOfRooms =
+      waiting.some(({zone, name}) => zone && !isWhole(name)) ||
+      (waiting.some(isUsedByWork) && prices.some(isRoomPrice));
     return `${out} Новый отчёт предложит добавить убранное, если его нет в других${isOfRooms ? ' и комната не выставлена одной ценой' : ''}.`;
   }
   const ofOneRoom =

@@ -19,7 +19,7 @@ import {
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {isJobOver, paidBeyondBills, roundedUp, unbilledExpenses} from '#/reports/editor/extras';
-import {addLine, leaveOut, replaceLine} from '#/reports/editor/line-changes';
+import {addLine, leaveOutWorks, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork, usualMarkup} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
@@ -138,7 +138,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
   // A customer refuses a room when he has read the bill.
   const isChanging = mayGrow || session.dirty;
   for (const {text, works, record} of isChanging ? besidePrices(lines, others) : []) {
-    const takeOut = () => desk.tell({type: 'linesEdited', lines: works.reduce(leaveOut, lines)});
+    const takeOut = () => desk.tell({type: 'linesEdited', lines: leaveOutWorks(lines, works)});
     const open = () =>
       router.push({
         pathname: '/output/new',
