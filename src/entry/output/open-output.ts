@@ -48,6 +48,8 @@ export interface OpenedOutput {
   start: OutputState;
   /** The form was opened for this object and offers no other. */
   objectIsGiven: boolean;
+  /** The work of the record that is to be put right. */
+  wrongLine?: string | undefined;
 }
 
 /** A norm that was made or changed since the record says more of today's work than what was used then. */
@@ -104,6 +106,7 @@ export function openOutput(
       edited: editId ? saved : null,
       start: withCorrection(db, asSaved, {...corrected, workDate}),
       objectIsGiven: !editId && given !== null,
+      wrongLine: corrected.lineId,
     };
   }
   // Whoever fills in a forgotten day begins it.

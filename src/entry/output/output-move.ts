@@ -41,7 +41,7 @@ function pricesOfMove(plan: readonly OutputMoveLine[]) {
 export function moveQuestion(
   name: string,
   plan: readonly OutputMoveLine[],
-  warning: string | null,
+  ...warnings: (string | null)[]
 ): string {
   const {missing, changed} = pricesOfMove(plan);
   const paragraphs = [
@@ -60,9 +60,21 @@ export function moveQuestion(
         ({name: work, old_price: price, unit}) => `• ${work} - ${pricePerUnit({price, unit})}`,
       ),
     ],
-    warning && [warning],
+    ...warnings.map(text => text && [text]),
   ];
   return paragraphs.flatMap(lines => (lines ? lines.join('\n') : [])).join('\n\n');
+}
+
+/** Who has told one work of several at the wrong customer takes the others along, though they are right there. */
+export function takenAlong(
+  plan: readonly OutputMoveLine[],
+  wrongLine: string | undefined,
+): string | null {
+  const wrong = plan.find(line => line.from_object_work_id === wrongLine);
+  const others = plan.filter(line => line !== wrong).map(({name}) => `«${name}»`);
+  return wrong && others.length > 0
+    ? `Вместе с «${wrong.name}» уйдёт и остальное: ${others.join(', ')}. Если оно отсюда, отмените и уберите из записи только «${wrong.name}».`
+    : null;
 }
 
 function moveNote(name: string, plan: readonly OutputMoveLine[]): string {

@@ -3,7 +3,7 @@ import {formatRub} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
-import {movedOutput, moveQuestion} from './output-move';
+import {movedOutput, moveQuestion, takenAlong} from './output-move';
 import type {OutputState} from './output-state';
 import {
   changeWorks,
@@ -221,6 +221,13 @@ describe('a move to another object', () => {
       '',
       'Запись в отчёте.',
     ]);
+  });
+
+  it('names what goes along with the work that is at the wrong place', () => {
+    const others = (of: readonly OutputMoveLine[], wrong?: string) =>
+      takenAlong(of, wrong)?.split('.')[0];
+    expect(others(plan, 'cable')).toBe('Вместе с «Кабель» уйдёт и остальное: «Розетка»');
+    expect([others(plan), others(plan.slice(0, 1), 'cable')]).toEqual([undefined, undefined]);
   });
 
   it('carries volumes to the works and prices of that object, and nothing without a volume', () => {

@@ -117,9 +117,9 @@ export const mayBeObjectPrice = (
 /** The form of its record, with the figures filled in. */
 export function formToCorrect({id: editId, card: lineId, qty, price, beside, is}: ToldBefore) {
   return {
-    editId,
-    ...(is.qty !== qty && {lineId, qty: qtyToInput(roundQty(is.qty + beside))}),
-    ...(is.price !== price && {lineId, price: kopecksToInput(is.price ?? 0)}),
+    ...{editId, lineId},
+    ...(is.qty !== qty && {qty: qtyToInput(roundQty(is.qty + beside))}),
+    ...(is.price !== price && {price: kopecksToInput(is.price ?? 0)}),
   };
 }
 
