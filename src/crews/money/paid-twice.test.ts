@@ -86,6 +86,12 @@ it('asks nothing of whoever pays the same each day, and enters it after midnight
   expect(phone.ask(100_00, '2026-03-11')).toBeUndefined();
 });
 
+it('asks before a payout of yesterday’s sum where as much isn’t owed any more', async () => {
+  const {phone} = await phoneAndDesk();
+  phone.pay([600_00]);
+  expect(phone.ask(600_00, '2026-03-11')).toBe('Такая выплата уже записана 10 марта');
+});
+
 it('asks before a payout that was entered as an expense while there was no network', async () => {
   const {phone} = await phoneAndDesk();
   const spent = {kind: 'out', category: 'other', amount: 70_00, op_date: DAY} as const;

@@ -109,7 +109,7 @@ export function payoutQuestion(
 ): PayoutQuestion | null {
   const isOver = total > Math.max(0, target.debt);
   const over = `Долг бригаде ${formatRub(target.debt)}, выплата ${formatRub(total)}. Разница станет авансом бригаде.`;
-  const before = payoutLike(db, memberIds(target.crews), day, total);
+  const before = payoutLike(db, memberIds(target.crews), day, total, isOver);
   if (before) {
     const {date, enteredAt, expense} = before;
     const spent = ['Расход «Прочее»', expense?.note].filter(Boolean).join(': ');

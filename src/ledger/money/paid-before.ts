@@ -214,11 +214,12 @@ export function payoutLike(
   crews: readonly string[],
   day: string,
   total: Money,
+  isOver = false,
 ): PaidBefore | undefined {
   const isOfDay = ({date, enteredAt}: PaidBefore) => {
     const enteredOn = bookDay(enteredAt);
-    // Who enters the days of a week at once has paid on each of them.
-    const isAgain = enteredOn > date ? day >= enteredOn : date > day;
+    // Who enters the days of a week at once has paid on each of them, while as much is owed.
+    const isAgain = isOver || (enteredOn > date ? day >= enteredOn : date > day);
     return date === day || (isAgain && Math.abs(daysSince(date, localNoon(day))) < DAYS_APART);
   };
   const paid = crewPayouts(db).find(

@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
-import {brigadeLinks, teamState} from '#/db/schema/team';
+import {brigadeLinks, teamDrafts, teamState} from '#/db/schema/team';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {localDay} from '#/domain';
 import {addGiven} from '#/ledger/crews/reserve';
@@ -10,6 +10,8 @@ import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {consumeJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {createOutput} from '#/ledger/output/outputs';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {collectInsights} from '#/notify/insights';
 import {reportChecks} from '#/reports/screen/data-checks';
 import {noteOtherDevice} from '#/sync/capture/state';
@@ -40,6 +42,13 @@ test('a crew member is led to what the owner has handed over, and to no purchase
   await receive(give);
   expectAdvice(own, 10, 'На объекте лежит 40 м от заказчика: спишите его, закупку не вносите');
   expectAdvice(membersCable, 50, 'Его выдаёт заказчик: попросите передать ещё');
+
+  const [work] = listObjectPrice(db, site);
+  const items = [{object_work_id: work!.object_work_id, qty: 1}];
+  const writeoffs = [{material_id: membersCable, qty: 30}];
+  createOutput(db, {object_id: site, work_date: '2026-03-10', items, writeoffs}, deps);
+  db.update(teamDrafts).set({status: 'rejected'}).run();
+  expectAdvice(membersCable, 20, '30 м держит выработка за 10.03.2026, которую заказчик отклонил');
 });
 
 test.each([

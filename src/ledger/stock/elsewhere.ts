@@ -2,10 +2,26 @@ import type {SQL} from 'drizzle-orm';
 import {and, eq, gt, inArray, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
-import {materials, materialStock, objects, purchaseItems, purchases} from '#/db/schema/ledger';
-import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
+import {
+  materials,
+  materialStock,
+  objects,
+  outputs,
+  purchaseItems,
+  purchases,
+  writeoffs,
+} from '#/db/schema/ledger';
+import {brigadeLinks, brigadeMaterials, teamDrafts, teamState} from '#/db/schema/team';
 import type {Money, Quantity} from '#/domain';
-import {freeOnObject, groupBy, namesakeKey, qtyWithUnit, roundQty, totalQty} from '#/domain';
+import {
+  formatDate,
+  freeOnObject,
+  groupBy,
+  namesakeKey,
+  qtyWithUnit,
+  roundQty,
+  totalQty,
+} from '#/domain';
 import {underOtherName} from '#/domain/under-other-name';
 import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
@@ -317,10 +333,38 @@ function givenBy(db: Database, objectId: string, material: Named): string | null
   );
   if (onItsWay) return `Заказчик передал ${onItsWay}: отметьте «Получил», закупку не вносите`;
   if (isBrigadeMaterial(db, material.id)) {
-    return 'Его выдаёт заказчик: попросите передать ещё или уменьшите списание';
+    return (
+      heldByRejected(db, objectId, material.id) ??
+      'Его выдаёт заказчик: попросите передать ещё или уменьшите списание'
+    );
   }
   const lying = qtyOf(lyingOfOwner(db, objectId));
   return lying && `На объекте лежит ${lying} от заказчика: спишите его, закупку не вносите`;
+}
+
+/** Work that the owner has sent back keeps its material until the crew corrects or deletes it. */
+function heldByRejected(db: Database, objectId: string, materialId: string): string | null {
+  const isRejected = and(
+    ...[eq(teamDrafts.record_entity, 'outputs'), eq(teamDrafts.local_id, outputs.id)],
+    eq(teamDrafts.status, 'rejected'),
+  );
+  const held = db
+    .select({day: outputs.work_date, qty: writeoffs.qty, unit: materials.unit})
+    .from(outputs)
+    .innerJoin(teamDrafts, isRejected)
+    .innerJoin(writeoffs, and(eq(writeoffs.output_id, outputs.id), isNull(writeoffs.deleted_at)))
+    .innerJoin(materials, eq(materials.id, writeoffs.material_id))
+    .where(
+      and(
+        ...[eq(outputs.object_id, objectId), isNull(outputs.deleted_at)],
+        eq(writeoffs.material_id, materialId),
+      ),
+    )
+    .all();
+  const [first] = held;
+  if (!first) return null;
+  const qty = qtyWithUnit(totalQty(held), first.unit);
+  return `${qty} держит выработка за ${formatDate(first.day)}, которую заказчик отклонил: исправьте или удалите её`;
 }
 
 /**
