@@ -24,6 +24,7 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
       {words: 'за мусор отдал три', sum: 3000_00, is_expense: true},
       {words: 'хозяин дома отдал десять', sum: 10_000_00},
       {words: 'жена Палыча отдала пять', sum: 5000_00},
+      {words: 'Паша семь отдал', sum: 7000_00, payer: 'Паша (Павел)'},
     ],
     bought: [
       {words: 'клей купил на две', sum: 2000_00},
@@ -42,8 +43,9 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
   createCashOp(db, {...payment, amount: 10_000_00}, deps);
   // He has a dacha, too.
   books.object('Дача', {customer_name: 'Палыч'});
-  changeRow(db, objects, house, {customer_name: 'Палыч'});
+  changeRow(db, objects, house, {customer_name: 'Павел Палыч'});
   createCashOp(db, {...payment, amount: 5000_00}, deps);
+  createCashOp(db, {...payment, amount: 7000_00}, deps);
   createCashOp(db, {...at, kind: 'out', category: 'other', amount: 3000_00, note: 'мусор'}, deps);
   const delivery = {
     ...at,
@@ -83,9 +85,9 @@ test('what was told with work on the wrong object goes along to the right one', 
     'Купить: Щит',
   ]);
   expect([house, garage].map(id => getObjectFinance(db, id).received)).toEqual([
-    15_000_00, 25_000_00,
+    22_000_00, 25_000_00,
   ]);
-  expect([house, garage].map(id => listCashOps(db, {objectId: id}).length)).toEqual([2, 4]);
+  expect([house, garage].map(id => listCashOps(db, {objectId: id}).length)).toEqual([3, 4]);
   expect([house, garage, null].map(place => at(glue, place)[0])).toEqual([0, 6, 0]);
   expectPlacesMatchCards(db);
   expect(listOpenBuy(db).map(({object_id}) => object_id)).toEqual([garage, garage]);
@@ -101,6 +103,6 @@ test('the other rooms of that telling go along, with what was told beside them',
     [garage, 'Ванная'],
     [garage, 'Кухня'],
   ]);
-  expect(getObjectFinance(db, house).received).toBe(15_000_00);
+  expect(getObjectFinance(db, house).received).toBe(22_000_00);
   expectPlacesMatchCards(db);
 });

@@ -53,9 +53,9 @@ function toldBeside(
   const money = (['paid', 'bought'] as const)
     .flatMap(what => toldMoney(db, result, what, at, {}))
     // «Хозяин дома отдал»: that stands where he has said.
-    .filter(({words, entered}) => {
+    .filter(({words, payer, entered}) => {
       const said = entered?.purchase_id ? spentInPassing(words) : inPassing(words);
-      const like = sitesLike(said, sites).map(({id}) => id);
+      const like = [said, payer].flatMap(name => sitesLike(name, sites)).map(({id}) => id);
       return !like.includes(object_id) || like.includes(objectId);
     })
     .flatMap(({entered}) => (entered?.object_id === object_id ? entered : []))
