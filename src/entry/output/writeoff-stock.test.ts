@@ -1,6 +1,11 @@
 import {expect, it, test} from 'vitest';
 import {takenBy} from '#/domain';
-import {beyondStock, correctedMaterial, normedWork} from '#/ledger/output/corrected-material';
+import {
+  beyondStock,
+  correctedMaterial,
+  normedWork,
+  staleQtyText,
+} from '#/ledger/output/corrected-material';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {createOutput} from '#/ledger/output/outputs';
@@ -516,6 +521,30 @@ test.each(TYPED)('a typed quantity is doubted or not: %s', (_, typed, doubt) => 
   const day = {object_id: house, work_date: '2026-03-10', items, writeoffs};
   const editId = createOutput(db, day, deps);
   expect(doubts(openOutput(db, {editId}, '2026-03-10')!, {})).toEqual([]);
+});
+
+test('what stayed as it was is asked about with the work that it is called like', () => {
+  const {db, deps, object} = openBooks();
+  const house = object();
+  const works = ['Электроточка (розетка/выключатель)', 'Установка подрозетника'].map(name =>
+    addObjectWork(db, house, {name, unit: 'шт', price: 350_00}, deps),
+  );
+  const workOf = (...volumes: number[]) =>
+    normedWork(
+      db,
+      works.map((object_work_id, i) => ({object_work_id, qty: volumes[i]!})),
+    );
+  const isAsked = (name: string, ...after: number[]) => {
+    const material = {name, unit: 'шт', is_reusable: false};
+    return (
+      staleQtyText(material, {qty: 24, normOf: null}, workOf(24, 24), workOf(...after)) !== null
+    );
+  };
+  expect([isAsked('Розетка белая', 26, 24), isAsked('Розетка белая', 24, 26)]).toEqual([
+    true,
+    false,
+  ]);
+  expect([isAsked('Саморез', 26, 24), isAsked('Саморез', 26, 26)]).toEqual([false, true]);
 });
 
 test.each([

@@ -38,7 +38,7 @@ export function isByNorm(norms: NormMaterials, materialId: string, qty: Quantity
 
 /** Work with the material that it takes by the norms. */
 export interface NormedWork {
-  works: readonly CalledAlso[];
+  works: readonly (CalledAlso & Pick<WorkVolume, 'object_work_id'>)[];
   volumes: ReadonlyMap<string, Quantity>;
   norms: NormMaterials;
 }
@@ -68,11 +68,13 @@ export function staleQtyText(
   });
   // Without a norm only its name tells that it goes with the work, or a quantity like 24 lamps for the 24 mounted.
   const isCalledLike = ({works}: NormedWork) => alikeMaterials(name, works).length > 0;
-  const ofVolume = [...before.volumes].filter(([, volume]) => volume === qty);
+  const ofVolume = before.works.filter(work => before.volumes.get(work.object_work_id) === qty);
+  const own = alikeMaterials(name, ofVolume);
+  const served = own.length > 0 ? own : ofVolume;
   const isOther =
     old === undefined && norm === undefined
       ? (isCalledLike(before) && !isCalledLike(now)) ||
-        (ofVolume.length > 0 && ofVolume.every(([work]) => now.volumes.get(work) !== qty))
+        (served.length > 0 && served.every(work => now.volumes.get(work.object_work_id) !== qty))
       : old !== norm && !isAboutSame(qty, norm ?? 0);
   if (!isOther) return null;
   // Whoever had used more or less than the norm says does so again.
