@@ -96,7 +96,7 @@ test.each([
   ['from what he told', false],
 ])('work that was taken out of a wrong object’s record is entered on its own %s', (_, isByHand) => {
   const {db, deps, garage, socket, breaker, garageSocket, dictate, book} = openToldDays();
-  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [])()); // prettier-ignore
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [], {room: 'Кухня'})()); // prettier-ignore
   const wrong: Told = [[socket, 0, {is_correction: true}]];
   const {job, start} = dictate('2026-03-10T17:00:00.000Z', wrong, [], {site: 'в гараже'})();
   const record = listOutputs(db)[0]!.id;
@@ -112,7 +112,7 @@ test.each([
   updateOutput(db, record, {...output, items, writeoffs: []}, deps);
   expect(closeDone(db, job.id, deps)).toBe(false);
   if (isByHand) {
-    const there = {object_id: garage, work_date: '2026-03-09', writeoffs: []};
+    const there = {object_id: garage, work_date: '2026-03-09', note: 'Кухня', writeoffs: []};
     createOutput(db, {...there, items: [{object_work_id: garageSocket, qty: 5}]}, deps);
     expect(closeDone(db, job.id, deps)).toBe(true);
   } else {
@@ -120,8 +120,9 @@ test.each([
     moveDictation(db, left, left.start, garage, deps);
     book(openDictation(db, job.id)!);
   }
-  const works = listOutputs(db, garage).map(({total}) => total / 350_00);
-  expect(works).toEqual([5]);
+  expect(listOutputs(db, garage)).toMatchObject([
+    {total: 5 * 350_00, work_date: '2026-03-09', note: 'Кухня'},
+  ]);
 });
 
 test('«не дома, а в гараже» means no older work of the garage, and isn’t done by saving that', () => {

@@ -29,7 +29,7 @@ import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWriteoffLine} from './draft';
 import {atPricesNow, included, isByNorm, isConfirmDraft, recognisedDraft} from './draft';
 import {withUsual, withWorks} from './followed-writeoffs';
-import {backAgain, withoutPutRight} from './put-right';
+import {asOfRecord, backAgain, withoutPutRight} from './put-right';
 import type {ToldLine, ToldSoFar} from './told-so-far';
 import {correctedQty, isInPacks, toldSoFar} from './told-so-far';
 import {coveredBySheets, inStockOn, pricedWorks} from './what-is-meant';
@@ -109,7 +109,8 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const now = start ?? fresh;
   const used = {...now, writeoffs: backAgain(db, opened, now.writeoffs)};
   const corrected = withWorks(db, used, backAgain(db, opened, now.items), object.id);
-  return {...opened, start: withoutPutRight(db, corrected), hasDraft: stored !== null};
+  const placed = asOfRecord(db, opened, now, corrected);
+  return {...opened, start: withoutPutRight(db, placed), hasDraft: stored !== null};
 }
 
 /** What he went to enter has got its card by now, and tells what its sacks hold. */

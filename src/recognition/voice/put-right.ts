@@ -7,6 +7,7 @@ import {outputs, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Quantity} from '#/domain';
 import {OBJECT_STATUSES, sitesCalled, totalQty} from '#/domain';
+import {capturedOn} from '#/ledger/jobs/jobs';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
 import {standing} from '#/ledger/trash/versions';
@@ -14,6 +15,7 @@ import {sameData} from '#/ui/hooks/query-runs';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine} from './draft';
+import {included} from './draft';
 import {withWorks} from './followed-writeoffs';
 import type {Telling, ToldLine, ToldSoFar} from './told-so-far';
 import {cardOf, correctedQty, everywhere, isSameRoom, namesNothing, toldSoFar} from './told-so-far';
@@ -95,6 +97,30 @@ function takenOut(db: Database, telling: Telling, line: ToldLine): Quantity {
     one => one.told_at > telling.job.created_at && one.qty === qty && !isWrong(one),
   );
   return hasCome ? 0 : qty;
+}
+
+/** Work that was taken out of a wrong record was done on its day and in its room, unless he has named others. */
+export function asOfRecord(
+  db: Database,
+  {job}: Telling,
+  told: VoiceConfirmDraft,
+  draft: VoiceConfirmDraft,
+): VoiceConfirmDraft {
+  const places = included(draft.items).map(({key}) => {
+    const {record = '', ...wrong} = told.items.find(line => line.key === key)?.corrects ?? {};
+    const place = placeOf(db, record);
+    return {day: wrong.day ? null : place?.day, room: wrong.room ? null : place?.room};
+  });
+  const common = (key: 'day' | 'room') => {
+    const [first, ...others] = new Set(places.map(place => place[key]));
+    return others.length === 0 ? first : null;
+  };
+  const isNamed = draft.date !== capturedOn(job);
+  return {
+    ...draft,
+    date: (!isNamed && common('day')) || draft.date,
+    note: draft.note || common('room') || '',
+  };
 }
 
 /** What he corrects waited as a draft then, and was booked since with the right figure in the place of another. */
