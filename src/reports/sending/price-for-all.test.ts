@@ -276,6 +276,20 @@ it.each([true, false])(
   },
 );
 
+it('stays with its payment where its work is to be entered anew, whatever else is owed', () => {
+  const {db, deps, site, visit, beyond, bill, work, priced} = openVisits();
+  visit(APRIL, 2_000_00);
+  beyond()!.settle[0]!.book(db, deps);
+  const later = {from: '2026-05-30', to: '2026-05-30'};
+  deps.at(`${later.to}T15:00:00.000Z`);
+  work(priced('Бойлер', 8_000_00), 1, later.to);
+  bill(saveSentReport, later);
+  const {id} = listOutputs(db, site).find(({work_date}) => work_date === APRIL)!;
+  deleteOutput(db, id, deps);
+  expect(withdrawOfNothing(db, site, deps)).toBe(false);
+  expect(getObjectFinance(db, site).debt).toBe(8_000_00);
+});
+
 it('says that work which is entered later is part of the price for everything', () => {
   const {db, deps, site, visit, beyond} = openVisits();
   visit(TODAY, 2_000_00);

@@ -18,6 +18,7 @@ import {
 import type {CashInput} from '#/ledger/money/cash';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
+import {reportPayments} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {isJobOver, paidBeyondBills} from '#/reports/editor/extras';
 import type {NeverBilled} from '#/reports/lines/never-billed';
@@ -174,11 +175,15 @@ function billJobBefore(objectId: string, next: Period, db: Database, deps: Servi
 
 /** A visit that was entered on the wrong object leaves no price there once its work and its payment are gone. */
 export function withdrawOfNothing(db: Database, objectId: string, deps: ServiceDeps): boolean {
+  // He may owe other bills, too.
+  const isUnpaid = ({id, total_billed}: Report) =>
+    reportPayments(db, objectId).get(id)?.paid === 0 ||
+    isRounding(paidBeyondBills(db, objectId) + total_billed);
   const isEmpty = (report: Report) =>
     report.format === 'verbal' &&
     storedLines(db, report.id).some(isForAll) &&
     linesAnew(db, report).every(line => line.qty_billed === 0 || isForAll(line)) &&
-    paidBeyondBills(db, objectId) <= -report.total_billed;
+    isUnpaid(report);
   const empty = sentPeriods(db, objectId).find(({id}) => isEmpty(liveReport(db, id)));
   if (!empty) return false;
   unacceptReport(db, empty.id, deps);
