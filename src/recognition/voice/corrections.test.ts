@@ -199,6 +199,17 @@ test('a payment that is to be entered later waits for that alone once its day is
   expect(closeDone(db, day.job.id, deps)).toBe(true);
 });
 
+test('a payment that was told with work is that of the object on which he has booked it', () => {
+  const {db, deps, house, socket, dictate, book} = openToldDays();
+  const paid = [{words: 'аванс дали тридцать', sum: 30_000_00}];
+  const day = dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [], {site: 'в гараже', paid})();
+  book(day, {...day.start, paidLater: ['аванс дали тридцать']});
+  deps.at('2026-03-10T18:00:00.000Z');
+  const payment = {kind: 'in', category: 'customer_payment', amount: 30_000_00} as const;
+  createCashOp(db, {...payment, object_id: house, op_date: '2026-03-09'}, deps);
+  expect(closeDone(db, day.job.id, deps)).toBe(true);
+});
+
 test('a correction told with new work leads to its record, and waits until that is mended', () => {
   const {db, deps, socket, breaker, dictate, asked, book} = openToldDays();
   book(dictate('2026-03-08T17:00:00.000Z', [[socket, 22]], [])());

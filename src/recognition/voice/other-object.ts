@@ -201,8 +201,9 @@ export function siteOfTelling(
   db: Database,
   {object, unknownSite, result}: Pick<Dictation, 'object' | 'unknownSite' | 'result'>,
 ): {id: string} | null {
-  const isUnknown = unknownSite && !wasCalledSo(db, unknownSite, object);
-  return isUnknown ? null : siteOf(result.site, object, allSites(db));
+  // He has booked work there under that name, whoever else is called so.
+  if (wasCalledSo(db, unknownSite ?? result.site, object)) return object;
+  return unknownSite ? null : siteOf(result.site, object, allSites(db));
 }
 
 const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
