@@ -121,8 +121,10 @@ export function besidePrices<Line extends ReportLine>(
     if (!work) return;
     left = left.filter(line => !works.includes(line));
     const sum = formatRub(reportTotals(works).billed);
-    const advice = isRoomless ? 'укажите её в их записи' : 'уберите их';
-    const text = `${lead} на ${sum}. Если они входят в эту цену, ${advice}.`;
+    const advice = isRoomless
+      ? 'Если они сделаны в комнате со своей ценой, укажите её в их записи.'
+      : 'Если они входят в эту цену, уберите их.';
+    const text = `${lead} на ${sum}. ${advice}`;
     notes.push({text, works, ...(isRoomless && {record: {label: 'Указать комнату', work}})});
   };
   for (const price of placed) {
@@ -136,12 +138,9 @@ export function besidePrices<Line extends ReportLine>(
     const since = `В отчёте за ${formatPeriod(before)} уже стоит «${flat?.name}», а здесь выставлены работы`;
     name(since, () => flat !== undefined);
   }
+  const isRoomless = ({zone}: Line) => ofRooms.length > 0 && (!zone || zone === NO_ZONE);
+  name('Выставлены работы без комнаты', isRoomless, true);
   for (const price of ofRooms) {
-    name(
-      `Рядом с «${price.name}» выставлены работы без комнаты`,
-      ({zone}) => !zone || zone === NO_ZONE,
-      true,
-    );
     // «Санузел 2» is another one than «Санузел», unless that is the price of two.
     name(
       `Рядом с «${price.name}» выставлены работы похожей комнаты`,
