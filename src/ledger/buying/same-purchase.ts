@@ -189,7 +189,8 @@ function mayBePaperOf(paper: Bought, told: Bought): boolean {
   const isOther = isOfOtherShop(told, paper) && !samePlace(told.place, paper.place);
   const isOfMaterial = isOnPaper(told, paper) || isMostlyTold(paper, told);
   // Nobody rounds the sum of a paper that is printed days later, or of a list that has nothing of it.
-  const isRounded = (later <= 1 || !paper.isDated) && (isOfMaterial || told.materials.length === 1);
+  const isNear = later <= (isOfMaterial ? 1 : 0) || !paper.isDated;
+  const isRounded = isNear && (isOfMaterial || told.materials.length === 1);
   const isOfSum =
     isOfSameSum(told, paper) ||
     (isRounded && told.sums.some(sum => paper.sums.some(printed => isAboutSame(sum, printed))));

@@ -254,7 +254,10 @@ it('bills what the customer will pay later beside what he has paid', () => {
   const owed = beyond()!.settle.find(({label}) => label === 'Остальное доплатит');
   owed!.book(db, deps);
   expect(getObjectFinance(db, site)).toMatchObject({debt: 450_00, unbilled: 0});
-  expect(beyond()).toBeNull();
+  // He has pressed it by mistake, or the customer won't pay after all.
+  expect(beyond()!.settle.map(({label}) => label)).toEqual(['Это цена за всё']);
+  beyond()!.settle[0]!.book(db, deps);
+  expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0});
 });
 
 it.each([true, false])(

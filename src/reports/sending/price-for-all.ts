@@ -82,8 +82,11 @@ export function paidBeyond(
     return {text, settle};
   }
   if (beyond < 0) {
-    if (!next || settle.length === 0 || !isJobOver(db, objectId, next)) return null;
-    const text = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё». Если остальное отдаст потом, нажмите «Остальное доплатит»: разница встанет в его долг.`;
+    const days = next ?? lastVerbal(db, objectId)?.period;
+    if (!days || settle.length === 0 || !isJobOver(db, objectId, days)) return null;
+    const less = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё».`;
+    if (!next) return {text: less, settle};
+    const text = `${less} Если остальное отдаст потом, нажмите «Остальное доплатит»: разница встанет в его долг.`;
     const owed = {label: 'Остальное доплатит', book: billing(objectId, 0, today)};
     return {text, settle: [...settle, owed]};
   }
