@@ -115,6 +115,19 @@ test('of a coil that was wrong for one customer, what another one got is left to
   expect(found()).toMatchObject({was: 70, is: 100, priced: 97_00, isOpen: false});
 });
 
+test('what was bought for another customer than he had told keeps its quantity', () => {
+  const {db, material, object, buy} = openBooks();
+  const card = {id: material({name: 'Клей', unit: 'кг'}), name: 'Клей', unit: 'кг'};
+  const [wrong, right] = [object(), object()];
+  buy(card.id, 125, 20_00, wrong, {doc_date: '2026-03-06'});
+  const told = {material_match: card.id, unit: 'кг', qty: 0, was_qty: 125, price: 0};
+  const [line] = receiptLines([receiptItem({...told, is_correction: true})], [card], false);
+  const found = (place: string) =>
+    correctionOf(db, {...line!, corrects: {...line!.corrects, place}}, 'кг', '2026-03-07');
+  expect(found(right)).toMatchObject({was: 125, is: 125, isOpen: true});
+  expect(found(wrong)).toMatchObject({was: 125, is: 0, isOpen: false});
+});
+
 test('a material that stands on two lines is corrected as a whole', () => {
   const {db, deps, material} = openBooks();
   const glue = material();

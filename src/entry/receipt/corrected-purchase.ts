@@ -113,8 +113,9 @@ export function correctionOf(
   if (!found) return null;
   const sum = line.paid && qty === 0 ? nearestKopeck(line.paid / found.was) : 0;
   const price = isReturn ? 0 : said || sum;
-  // «Пены два баллона я не брал» is told without a figure, and so is «кабель был по девяносто».
-  const isTold = qty > 0 || (!isReturn && price === 0 && isMeant(found));
+  // «Пены два баллона я не брал» is told without a figure, as are «кабель был по девяносто» and «не Вере, а Тамаре».
+  const isNone = isMeant(found) && (!found.place || isThere(found));
+  const isTold = qty > 0 || (!isReturn && price === 0 && isNone);
   // Without the old figure the new one may be that of several, and another customer's may have been right.
   const ofDay = until.filter(one => one.day === found.day && isThere(one));
   const isOnly = ofDay.length === 1 && ofDay[0] === found;
