@@ -511,6 +511,18 @@ test('a record is chosen only where something that he names is true of it', () =
   expect([known.length, clear]).toEqual([1, undefined]);
 });
 
+test('a record of another customer is chosen by more than a room of the same name', () => {
+  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-02-20T10:00:00.000Z', [[garageSocket, 12]], [], {room: 'Туалет'}, garage)());
+  const found = (was_qty: number) => {
+    const told: Told = [[socket, 14, {is_correction: true, was_qty}]];
+    const more = {room: 'Туалет', work_date: '2026-03-09'};
+    const day = dictate('2026-03-10T10:00:00.000Z', told, [], more)();
+    return toldBefore(db, day, day.start.items[0]!).clear?.object;
+  };
+  expect([found(10), found(12)]).toEqual([undefined, 'Гараж']);
+});
+
 test('a room that took several days is corrected by its sum', () => {
   const {db, socket, dictate, book} = openToldDays();
   const tell = (day: number, qty: number, room: string) =>

@@ -95,10 +95,10 @@ export function toldBefore(
   const latest = (one: ToldSoFar) => one.day + one.told_at;
   found.sort((a, b) => b.likelihood - a.likelihood || (latest(a) < latest(b) ? 1 : -1));
   const [first, second] = found;
-  // What the total has less comes off the last day.
+  // That another customer has a toilet, too, says nothing. What the total has less comes off the last day.
   const isClear =
     first &&
-    (isOnSite(first) || !found.some(one => one.isNear)) &&
+    (isOnSite(first) || (first.likelihood > 1 && !found.some(one => one.isNear))) &&
     (line.isTotal || first.likelihood > (second?.likelihood ?? 0));
   return {known: found.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
 }
