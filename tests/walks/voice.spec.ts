@@ -497,6 +497,35 @@ for (const isLeft of [false, true]) {
   });
 }
 
+test('a payment goes to the object on which the user leaves the day, though he has named another', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  await giveConsent(page);
+  await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
+  const paid = [{words: 'дали 50 тысяч', sum: 50_000_00, was_sum: null}];
+  const items = heard.items.slice(1, 2);
+  const told = {...heard, site: 'в гараже', items, writeoffs: [], buys: [], paid};
+  standIn.model.script('voice_output', told);
+  await button(page, 'Надиктовать выработку').click();
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await dictate(page);
+  await button(page, 'Провести выработку').click();
+  await answer(page, 'На том ли объекте?', 'Оставить здесь');
+  await answer(page, 'Внесите и это', 'Платёж / расход');
+  await button(page, 'Сохранить').click();
+  await expect
+    .poll(() =>
+      page.evaluate(() =>
+        app.expoDb
+          .getAllSync('SELECT name FROM cash_ops c JOIN objects o ON o.id = c.object_id')
+          .map(row => Object.values(row)),
+      ),
+    )
+    .toEqual([['Дом']]);
+});
+
 test('who enters a payment later has booked the day, and finds the payment waiting', async ({
   page,
   standIn,

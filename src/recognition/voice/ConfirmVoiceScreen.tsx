@@ -95,6 +95,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const {draft, date, ...form} = useVoiceDraft(dictation);
   const coming = useComingPhotos();
   const told = useToldMoney(dictation, draft, form.goToEnter);
+  const toldHere = useToldMoney(dictation, {...draft, isPlaced: true}, form.goToEnter);
   const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id], {
     still: true,
   });
@@ -266,10 +267,12 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         coming={coming}
         workDate={date.iso}
         told={told}
+        toldHere={toldHere}
         siteDoubt={siteDoubt}
         warnings={warnings}
         shown={shown}
         less={less}
+        change={form.change}
         leaveOut={form.leaveOut}
         takeSpokenPrices={form.takeSpokenPrices}
       />

@@ -48,13 +48,15 @@ type FinishProps = {
   coming: ComingPhotos;
   workDate: string | null;
   told: readonly ToldCard[];
+  /** The same, if the day is right on its object, whatever he has called it. */
+  toldHere: readonly ToldCard[];
   siteDoubt: SiteDoubt | null;
   /** Of the write-offs. */
   warnings: readonly WriteoffIssue[];
   /** Those that can be told before it is known what of the day is new. */
   shown: readonly WriteoffIssue[];
   less: ReturnType<typeof previewWriteoffs>['less'];
-} & Pick<ReturnType<typeof useVoiceDraft>, 'leaveOut' | 'takeSpokenPrices'>;
+} & Pick<ReturnType<typeof useVoiceDraft>, 'change' | 'leaveOut' | 'takeSpokenPrices'>;
 
 function priceText({said, price, ...told}: VoiceWorkLine): string {
   return `${said}: вы сказали ${spokenText(told)}, в прайсе объекта ${formatRub(parseRubles(price) ?? 0)}.`;
@@ -68,10 +70,12 @@ export function FinishDictation({
   coming,
   workDate,
   told,
+  toldHere,
   siteDoubt,
   warnings: issues,
   shown,
   less,
+  change,
   leaveOut,
   takeSpokenPrices,
 }: FinishProps) {
@@ -105,7 +109,8 @@ export function FinishDictation({
   }, [db, id, refreshQueueCounts]);
   // Who goes back to mend something isn't asked twice.
   const [answered, setAnswered] = useState<readonly string[]>([]);
-  const left = told.filter(one => !isSettled(one) && !answered.includes(one.key));
+  const isLeft = (one: ToldCard) => !isSettled(one) && !answered.includes(one.key);
+  const left = told.filter(isLeft);
   const isEntered = left.length === 0 && hasUnbooked(draft);
   const latest = useLatest({goOn, isEntered, askToPost: () => askToPost()});
   const paidLater = useRef<readonly string[]>([]);
@@ -164,11 +169,15 @@ export function FinishDictation({
   const waysTo = (buttons: readonly ToldCard['button'][]) => {
     return {ways: buttons.map(({title: text, onPress}) => ({text, onPress}))};
   };
+  const leaveHere = () => {
+    change({isPlaced: true});
+    askAboutMoney(toldHere.filter(isLeft));
+  };
   const askToPost = () =>
     askDespite(
       'На том ли объекте?',
       siteDoubt && hasUnbooked(draft) ? [siteDoubt.text] : [],
-      {text: 'Оставить здесь', onPress: () => askAboutMoney()},
+      {text: 'Оставить здесь', onPress: siteDoubt ? leaveHere : () => askAboutMoney()},
       // A correction may be all that he told of the other one.
       siteDoubt && !draft.items.some(line => line.corrects) ? waysTo(siteDoubt.buttons) : {},
     );

@@ -139,7 +139,7 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   const told = openDictation(db, jobId);
   if (!told || told.result.warnings.length > 0 || !isDoneElsewhere(told.start)) return false;
   const {job, object, result, start} = told;
-  const {id: objectId} = siteOfTelling(db, told) ?? object;
+  const {id: objectId} = siteOfTelling(db, told, start) ?? object;
   const at = {day: capturedOn(job), objectId, toldAt: job.created_at};
   // Some weeks later it is the next one of the same round sum.
   const isEntered = ({words, entered, day}: ToldEntry) =>

@@ -123,6 +123,8 @@ export interface VoiceConfirmDraft {
   isMoneyOnly?: boolean;
   /** The payments that he enters once the day is booked, as told. */
   paidLater?: readonly string[];
+  /** He has taken it to its object himself, or left it there when he was asked. */
+  isPlaced?: boolean;
 }
 
 type Corrected = Partial<Pick<VoiceWorkLine, 'corrects' | 'work_match' | 'spoken'>>;

@@ -87,7 +87,8 @@ test.each([
   const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 5]], [], {site})();
   const names = new Map([[house, 'Дом'], [garage, 'Гараж']]); // prettier-ignore
   expect(day.object.id).toBe(house);
-  expect(names.get(siteOfTelling(db, day)?.id ?? '')).toBe(name);
+  const meant = (draft = day.start) => names.get(siteOfTelling(db, day, draft)?.id ?? '');
+  expect([meant(), meant({...day.start, isPlaced: true})]).toEqual([name, 'Дом']);
 });
 
 test('a dictated day goes to another object at its prices, and back again as it was', () => {

@@ -78,7 +78,7 @@ export function moveDictation(
   db.transaction(tx => {
     if (!liveJob(tx, job.id)) return;
     redirectJob(tx, job.id, objectId);
-    storeDraft(tx, job.id, {...draft, items, writeoffs}, deps);
+    storeDraft(tx, job.id, {...draft, items, writeoffs, isPlaced: true}, deps);
   });
 }
 
@@ -196,13 +196,14 @@ export function sitesCalledSo(db: Database, said: Said, id?: string): ReadonlySe
 export const wasCalledSo = (db: Database, said: Said, {id}: {id: string}): boolean =>
   sitesCalledSo(db, said, id).has(id);
 
-/** Of which the telling speaks, whichever is chosen; null while nobody knows it. */
+/** Of which the telling speaks, though another one may be chosen yet; null while nobody knows it. */
 export function siteOfTelling(
   db: Database,
   {object, unknownSite, result}: Pick<Dictation, 'object' | 'unknownSite' | 'result'>,
+  {isPlaced}: Pick<VoiceConfirmDraft, 'isPlaced'>,
 ): {id: string} | null {
   // He has booked work there under that name, whoever else is called so.
-  if (wasCalledSo(db, unknownSite ?? result.site, object)) return object;
+  if (isPlaced || wasCalledSo(db, unknownSite ?? result.site, object)) return object;
   return unknownSite ? null : siteOf(result.site, object, allSites(db));
 }
 

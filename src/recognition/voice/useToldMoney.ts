@@ -75,14 +75,18 @@ type ToldButton = {title: string; icon: IconName; onPress: () => void};
 /** What was told of money beside the work, and the way to enter it. */
 export function useToldMoney(
   dictation: Dictation,
-  {wentToEnter, paidLater}: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater'>,
+  {
+    wentToEnter,
+    paidLater,
+    isPlaced,
+  }: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater' | 'isPlaced'>,
   onGo: (told: string) => void,
 ): ToldCard[] {
   const {job, result} = dictation;
   const db = useWorkspaceDb();
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
-    const meant = siteOfTelling(db, dictation);
+    const meant = siteOfTelling(db, dictation, {isPlaced});
     const here = meant ?? dictation.object;
     const told = (what: ToldMoney) => {
       const at = {day: said, objectId: here.id, toldAt: job.created_at};
@@ -97,7 +101,7 @@ export function useToldMoney(
       });
     };
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
-  }, [db, dictation, said, wentToEnter, paidLater]);
+  }, [db, dictation, said, wentToEnter, paidLater, isPlaced]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
   const textOf = (entry: ToldEntry & Form) => {
