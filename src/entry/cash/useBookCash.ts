@@ -210,13 +210,16 @@ export function askAboutPayment(
       write(tx);
       bill(tx);
     });
-  appAlert('Это цена за всё?', beyond.text, [
-    ...beyond.settle.map(({label: text, book}) => {
-      return {text, onPress: () => withBill(tx => book(tx, seedDeps))};
-    }),
-    {text: 'Просто записать', onPress: () => save(write)},
-    {text: 'Отмена', style: 'cancel'},
-  ]);
+  // Of a digit too many nobody has agreed on the price.
+  askAboutSum(db, op, edited, () =>
+    appAlert('Это цена за всё?', beyond.text, [
+      ...beyond.settle.map(({label: text, book}) => {
+        return {text, onPress: () => withBill(tx => book(tx, seedDeps))};
+      }),
+      {text: 'Просто записать', onPress: () => save(write)},
+      {text: 'Отмена', style: 'cancel'},
+    ]),
+  );
 }
 
 /** Goes on at once, or after a question where the sum seems to have a digit too many. */

@@ -56,9 +56,11 @@ test.each<[string, (site: Site) => unknown, string | null]>([
   const site = openSite();
   happens(site);
   const told = lyingMaterial(site.db, site.site, MARCH)[0]?.text.replaceAll('\u00a0', ' ') ?? null;
-  expect(told).toBe(
+  expect(told).toEqual(
     value &&
-      `На объекте лежит материал на ${value} ₽: он не вошёл ни в маржу, ни в отчёт. Если он израсходован и ещё не списан, спишите его.`,
+      expect.stringMatching(
+        `^На объекте лежит материал на ${value} ₽ \\(.+\\): он не вошёл ни в маржу, ни в отчёт. Если он израсходован и ещё не списан, спишите его.$`,
+      ),
   );
 });
 
@@ -73,6 +75,10 @@ test('what lies there was used by the last work, or bought after it', () => {
   buy(material({name: 'Смеситель', unit: 'шт'}), 1, 3_900_00, site, {doc_date: '2026-03-20'});
   buy(material({name: 'Сифон', unit: 'шт'}), 1, 900_00, site, {doc_date: '2026-04-02'});
   expect(route()).toMatchObject({params: {date: '2026-03-20'}});
+  const [told] = lyingMaterial(db, site, MARCH);
+  expect(told!.text.replaceAll('\u00a0', ' ')).toMatch(
+    / ₽ \(.+ 100 м, Смеситель 1 шт, Сифон 1 шт\): он/,
+  );
 });
 
 test('what crews hold there is asked after as well, each by its name', () => {
@@ -85,7 +91,7 @@ test('what crews hold there is asked after as well, each by its name', () => {
   saveBrigadeMap(db, buildBrigadeMap([crew]), deps);
   const asked = () =>
     lyingMaterial(db, site, MARCH).map(({text, way}) => [
-      text.replaceAll('\u00a0', ' ').split(':')[0],
+      text.replaceAll('\u00a0', ' ').split(/:| \(/)[0],
       way.route,
     ]);
   const materialOf = (id: string) => ({pathname: '/crew/[id]/material', params: {id}});

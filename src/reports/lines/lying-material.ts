@@ -72,9 +72,11 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
   const value = objectStockValue(db, objectId, lying);
   const unpriced = unpricedAmong(db, lying);
   if (!isWorthReminding(value) && unpriced.length === 0) return null;
-  const named = unpriced.map(({name, own, unit}) => `${name} ${qtyWithUnit(own, unit)}`);
+  const named = unpriced.map(inWords);
   const lies = [
-    ...(isWorthReminding(value) ? [`материал на ${formatRub(value)}`] : []),
+    ...(isWorthReminding(value)
+      ? [`материал на ${formatRub(value)} (${dearest(db, objectId, lying)})`]
+      : []),
     ...(named.length > 0 ? [`материал без цены (${named.join(', ')})`] : []),
   ];
   const text = `На объекте лежит ${lies.join(' и ')}: он не вошёл ни в маржу, ни в отчёт. `;
@@ -116,6 +118,18 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
     text: text + advice,
     way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
   };
+}
+
+const inWords = ({name, own, unit}: StockLine) => `${name} ${qtyWithUnit(own, unit)}`;
+
+const MOST_NAMED = 3;
+
+/** Honest rests lie on each object: by its name he sees what was put in and forgotten. */
+function dearest(db: Database, objectId: string, lying: readonly StockLine[]): string {
+  const worth = new Map(lying.map(line => [line, objectStockValue(db, objectId, [line])]));
+  const sorted = [...lying].sort((one, other) => worth.get(other)! - worth.get(one)!);
+  const more = sorted.length > MOST_NAMED ? ' и другое' : '';
+  return sorted.slice(0, MOST_NAMED).map(inWords).join(', ') + more;
 }
 
 /** What it took out of its own warehouse was perhaps moved here for that, which it hears of later. */
