@@ -189,6 +189,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             line={line}
             card={works.find(({id}) => id === line.work_match)}
             dictation={dictation}
+            hasEarlier={earlier !== undefined}
             onChange={form.changeWork}
           />
         ) : (
@@ -216,6 +217,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             line={line}
             card={materials.find(({id}) => id === line.material_id)}
             dictation={dictation}
+            hasEarlier={earlier !== undefined}
             onChange={form.changeWriteoff}
           />
         ) : (

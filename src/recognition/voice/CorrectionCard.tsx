@@ -27,11 +27,13 @@ type CorrectionProps = {
   /** The work that he speaks of, or the material, which the books may not know. */
   card: {id: string; name: string; unit: string; price?: Money} | undefined;
   dictation: Dictation;
+  /** Something that he told before waits, and may be what he means. */
+  hasEarlier: boolean;
   onChange: ChangeLine<ToldLine>;
 };
 
 /** «Вчера было не 22, а 12»: the figure belongs where the first one stands, and is no work or use of its own. */
-export function CorrectionCard({line, card, dictation, onChange}: CorrectionProps) {
+export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: CorrectionProps) {
   const {key, corrects, spoken = null} = line;
   const {id, name, unit, price} = card ?? {id: '', name: line.said, unit: line.unit};
   const db = useWorkspaceDb();
@@ -41,7 +43,8 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const isPriceOpen = price !== undefined && mayBeObjectPrice(db, dictation, line);
   // The price is that of all work on the object only if he says so.
   const isPrice = isPriceOpen && (chosen === OBJECT_PRICE || known.length === 0);
-  const told = isPrice ? undefined : (known.find(one => keyOf(one) === chosen) ?? clear);
+  const likely = hasEarlier && !clear?.isNear ? undefined : clear;
+  const told = isPrice ? undefined : (known.find(one => keyOf(one) === chosen) ?? likely);
   const doubt = unitDoubt(line.unit, unit, 'вы сказали', price ? 'в прайсе' : undefined);
   const isWhole = namesNothing(line);
   const said = qtyWithUnit(correctedQty(line), doubt ? line.unit : unit);

@@ -523,6 +523,22 @@ test('a record of another customer is chosen by more than a room of the same nam
   expect([found(10), found(12)]).toEqual([undefined, 'Гараж']);
 });
 
+test('work of a third room that has the old figure is neither near nor put right by the new one', () => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  book(dictate('2026-03-01T10:00:00.000Z', [[socket, 12]], [], {room: 'Коридор'})());
+  const wrong = {is_correction: true, was_qty: 12, was_room: 'кухня', room: 'зал'};
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 14, wrong]], [])();
+  const {start, job} = day;
+  const {id: record, isNear} = toldBefore(db, day, start.items[0]!).clear!;
+  expect(isNear).toBe(false);
+  const corrects = {...start.items[0]!.corrects, record};
+  storeDraft(db, job.id, {...start, items: changedLine(start.items, 0, {corrects})}, deps);
+  const {output} = getOutputForEdit(db, record)!;
+  const items = [{object_work_id: socket, qty: 14}];
+  updateOutput(db, record, {...output, items, writeoffs: []}, deps);
+  expect(closeDone(db, job.id, deps)).toBe(false);
+});
+
 test('a room that took several days is corrected by its sum', () => {
   const {db, socket, dictate, book} = openToldDays();
   const tell = (day: number, qty: number, room: string) =>

@@ -19,6 +19,8 @@ import {toldMoney} from './told-money';
 /** What a correction may speak of, and the figures that are to be there, as far as he has told them. */
 export interface ToldBefore extends ToldSoFar {
   is: Pick<ToldSoFar, 'qty' | 'price'>;
+  /** It stands on that object, and in the room or on the day that he speaks of. */
+  isNear: boolean;
 }
 
 const MOST_OFFERED = 4;

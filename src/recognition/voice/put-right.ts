@@ -71,13 +71,15 @@ export function backAgain<Line extends ToldLine>(
 
 type Placed = Pick<ToldSoFar, 'object_id' | 'room' | 'day'>;
 
-/** Tells what stands on the object, in the room or on the day that he says was wrong. */
-export function atWrongPlace(db: Database, {result}: Telling, {corrects}: ToldLine) {
+/** Tells what stands on the object or on the day that he says was wrong, or not in the room that he says was right. */
+export function atWrongPlace(db: Database, {result}: Telling, {corrects, room: right}: ToldLine) {
   const {room, day} = corrects ?? {};
   const [site, ...others] = sitesCalled(result.site, listObjects(db, OBJECT_STATUSES));
   const isElsewhere = (id: string) => others.length === 0 && site !== undefined && site.id !== id;
+  const isOtherRoom = (one: Placed) =>
+    right ? !isSameRoom(one.room, right) : isSameRoom(one.room, room);
   return (one: Placed): boolean =>
-    isElsewhere(one.object_id) || Boolean(room && isSameRoom(one.room, room)) || one.day === day;
+    isElsewhere(one.object_id) || Boolean(room && isOtherRoom(one)) || one.day === day;
 }
 
 function placeOf(db: Database, record: string): Placed | null {
