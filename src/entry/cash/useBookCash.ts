@@ -82,7 +82,10 @@ export function useBookCash(): (input: CashInput) => void {
           acceptRepeated(tx, entry, seedDeps);
         };
         if (isDailyExpense(db, input)) return book(enterAgain);
-        return askAboutPaid(db, like, {text: 'Записать ещё раз', onPress: () => book(enterAgain)});
+        return askAboutPaid(db, like, {
+          text: 'Записать ещё раз',
+          onPress: () => askAboutPayment(db, input, null, enterAgain, book),
+        });
       }
 
       const otherMoney = {text: 'Нет, другие деньги', onPress: () => enter(input, true)};

@@ -39,7 +39,7 @@ import {billsMore, billsToMend, changeTexts} from '#/reports/lines/report-change
 import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 import type {PaidBeyond} from '#/reports/sending/price-for-all';
-import {paidBeyond} from '#/reports/sending/price-for-all';
+import {paidBeyond, payLater} from '#/reports/sending/price-for-all';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
 export interface Waiting {
@@ -61,10 +61,12 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
   const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
   const never = neverBilled(db, objectId, today);
   const atPrices = workAtPrices(db, objectId);
+  const paid = paidAhead(db, objectId, {...never, due: kopecks(never.due + atPrices)}, today);
+  const settle = paid.length > 0 ? [] : payLater(db, objectId, never, today);
   return [
     // Money first: with much to name, the question ends below its fold.
-    ...toBill(objectId, never),
-    ...paidAhead(db, objectId, {...never, due: kopecks(never.due + atPrices)}, today),
+    ...toBill(objectId, never).map((one, i) => (i === 0 ? {...one, settle} : one)),
+    ...paid,
     ...perhapsToBill(objectId, never),
     ...perhapsBeyondPrice(objectId, atPrices, never),
     ...perhapsForgiven(db, objectId, never),

@@ -37,14 +37,18 @@ export function agreedSumNote(
   if (coveredByOwnLines(lines)({zone})) {
     return `В отчёте за ${days} вместо работ стоит ваша сумма, и эта работа в неё войдёт. Если она сверх неё, потом включите её в том отчёте.`;
   }
-  const held = recordedLines(db, [report.id]).get(report.id) ?? [];
-  if (isPriceForAll(held, workOfDaysIn(db, [report.id]).get(report.id) ?? [])) {
+  if (hasPriceForAll(db, report)) {
     return `В отчёте за ${days} стоит цена за всё, и эта работа в неё войдёт. Если она сверх неё, потом добавьте её сумму в тот отчёт своей строкой.`;
   }
   const [price] = zone ? chargesOfRoom(pricesOfRooms(db, objectId), {zone}) : [];
   return price
     ? `За всю комнату выставлено «${price.name}». Если эта работа сверх той цены, потом проверьте, включена ли она в отчёте за ${days}.`
     : null;
+}
+
+function hasPriceForAll(db: Database, {id}: CountedReport): boolean {
+  const held = recordedLines(db, [id]).get(id) ?? [];
+  return isPriceForAll(held, workOfDaysIn(db, [id]).get(id) ?? []);
 }
 
 /** Of a purchase, a report holds only what was used and billed. */
@@ -66,6 +70,9 @@ export function sentReportWarning(
   const inReport = `Запись входит в отправленный отчёт за ${formatPeriod(report)}.`;
   if (coveredByOwnLines(storedLines(db, report.id))({kind: 'material'})) {
     return `${inReport} Вместо работ в нём стоит ваша сумма, и от правки она не изменится.`;
+  }
+  if (hasPriceForAll(db, report)) {
+    return `За ${formatPeriod(report)} взята цена за всё: от правки она не изменится.`;
   }
   const hasAgreed = hasAgreedTo(db, report.objectId, report.id);
   // What was bought is in the report by its price alone.

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Money, WorkMatch, WorkRef} from '#/domain';
-import {formatRub, likelyPrice, matchWork, pricePerUnit} from '#/domain';
+import {formatRub, likelyPrice, matchWork, pricePerUnit, roomKey, roomOfPrice} from '#/domain';
 import type {NewWork} from './object-price-list';
 import {addKnownWorkToObject, addObjectWork, listObjectPrice} from './object-price-list';
 import {nameableWorks} from './works-by-name';
@@ -18,7 +18,16 @@ export interface DialogAnswer {
 export type Ask = (title: string, message: string, answers: DialogAnswer[]) => void;
 
 export function checkNewWork(refs: readonly WorkRef[], name: string, unit: string): WorkMatch {
-  return matchWork({name, unit}, refs);
+  const room = roomKey(roomOfPrice(name));
+  // «Спальня 1 под ключ» and «Спальня 2 под ключ» are alike but for their rooms.
+  const isOfOther = (ref: WorkRef) => {
+    const other = roomKey(roomOfPrice(ref.name));
+    return room !== null && other !== null && room !== other;
+  };
+  return matchWork(
+    {name, unit},
+    refs.filter(ref => !isOfOther(ref)),
+  );
 }
 
 /**

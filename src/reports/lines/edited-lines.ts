@@ -77,9 +77,12 @@ function materialWarning({lines, includeMaterials}: ReportEditState): string | n
 }
 
 /** What this report leaves to the next one, unless a price of his own stands for it. */
-export function leftOutWarning(state: ReportEditState): string | null {
+export function leftOutWarning(
+  state: ReportEditState,
+  ofOthers: readonly ReportLine[] = [],
+): string | null {
   // Of work in the price of its room another note speaks.
-  const prices = state.lines.map(asRecorded);
+  const prices = [...state.lines, ...ofOthers].map(asRecorded);
   const taken = linesTakenOut(billedLines(state)).filter(
     line => chargesOfRoom(prices, line).length === 0,
   );
@@ -102,8 +105,8 @@ export function leftOutWarning(state: ReportEditState): string | null {
 }
 
 /** What the user has to know before he says that the customer has the bill. */
-export const billWarnings = (state: ReportEditState): string[] =>
-  [leftOutWarning(state), materialWarning(state)].filter(warning => warning !== null);
+export const billWarnings = (state: ReportEditState, ofOthers?: readonly ReportLine[]): string[] =>
+  [leftOutWarning(state, ofOthers), materialWarning(state)].filter(warning => warning !== null);
 
 /** A price that was agreed beforehand: the work comes on top of it once it is recorded. */
 export function earlyWarning({lines}: ReportEditState): string | null {

@@ -143,7 +143,10 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
       model &&
       contentsCard(model, totals, [
         ...droppedNotes(session.dropped),
-        ...billWarnings(session),
+        ...billWarnings(
+          session,
+          around.others.flatMap(({lines}) => lines),
+        ),
         ...(early ? [early] : []),
         ...(draft ? inRoomPrices(session.lines, around.others) : []),
         ...(draft || session.dirty || change ? chargedTwice(session.lines, around.others) : []),

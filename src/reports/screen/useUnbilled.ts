@@ -9,6 +9,7 @@ import {
   isUsedByWork,
   isWorthReminding,
   kopecks,
+  linesTakenOut,
   overrideLinePrice,
   qtyWithUnit,
   reportTotals,
@@ -108,7 +109,10 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     () => isOpen && period !== null && isJobOver(db, objectId, period),
     [db, objectId, isOpen, period],
   );
-  const beyond = paidJob ? 0 : roundedUp(paid, billed, isOver);
+  const leftBefore = useOfDays(leftOutBefore, open);
+  // Who leaves work to a later bill was paid ahead for it.
+  const isWaiting = linesTakenOut(lines).length > 0 || leftBefore.some(({isAgreed}) => !isAgreed);
+  const beyond = paidJob || isWaiting ? 0 : roundedUp(paid, billed, isOver);
   const rounding = lines.find(isForAll);
   if (rounding) {
     // The price for everything stays what it is, whatever is recorded after it.
@@ -126,7 +130,6 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     charge(FOR_ALL, beyond, text);
   }
 
-  const leftBefore = useOfDays(leftOutBefore, open);
   for (const {text, charges} of waitingRooms(leftBefore, session)) {
     unbilled.push({
       text,

@@ -87,8 +87,7 @@ export function paidBeyond(
     const less = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё».`;
     if (!next) return {text: less, settle};
     const text = `${less} Если остальное отдаст потом, нажмите «Остальное доплатит»: разница встанет в его долг.`;
-    const owed = {label: 'Остальное доплатит', book: billing(objectId, 0, today)};
-    return {text, settle: [...settle, owed]};
+    return {text, settle: [...settle, ...payLater(db, objectId, {due, received, next}, today)]};
   }
   const advice =
     settle.length > 0
@@ -96,6 +95,21 @@ export function paidBeyond(
       : 'Если это цена за всё, добавьте их в отчёт своей строкой и отправьте его или нажмите «Принят на словах», иначе они останутся вашим долгом.';
   const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их. ${advice}`;
   return {text, settle};
+}
+
+/** Makes a debt of what is done and not paid, where no bill was ever sent: home names nobody else who owes. */
+export function payLater(
+  db: Database,
+  objectId: string,
+  {due, received, next}: Pick<NeverBilled, 'due' | 'received' | 'next'>,
+  today: string,
+): Settling[] {
+  const isVerbal = sentPeriods(db, objectId).every(
+    ({id}) => liveReport(db, id).format === 'verbal',
+  );
+  if (!next || !isVerbal || !isWorthReminding(due - received)) return [];
+  const label = received > 0 ? 'Остальное доплатит' : 'Заплатит потом';
+  return [{label, book: billing(objectId, 0, today)}];
 }
 
 /** What comes of a payment beyond a price for everything, or for an object that is out of work: who pays later rounds, too. */
@@ -176,7 +190,7 @@ function billJobBefore(objectId: string, next: Period, db: Database, deps: Servi
   });
 }
 
-/** A visit that was entered on the wrong object leaves no price there once its work and its payment are gone. */
+/** A visit that was entered on the wrong object leaves no debt there once its work and its payment are gone. */
 export function withdrawOfNothing(db: Database, objectId: string, deps: ServiceDeps): boolean {
   // He may owe other bills, too.
   const isUnpaid = ({id, total_billed}: Report) =>
@@ -184,7 +198,6 @@ export function withdrawOfNothing(db: Database, objectId: string, deps: ServiceD
     isRounding(paidBeyondBills(db, objectId) + total_billed);
   const isEmpty = (report: Report) =>
     report.format === 'verbal' &&
-    storedLines(db, report.id).some(isForAll) &&
     linesAnew(db, report).every(line => line.qty_billed === 0 || isForAll(line)) &&
     isUnpaid(report);
   const empty = sentPeriods(db, objectId).find(({id}) => isEmpty(liveReport(db, id)));
