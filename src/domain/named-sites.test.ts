@@ -97,6 +97,13 @@ test.each([
   expect(siteMeant(said, TERRACE, sites)?.name).toBe(meant?.name);
 });
 
+test('an object that is called by its customer may be at any place that is told of him', () => {
+  const sites = [site('Олег', 'Олег'), site('Лесная 3', 'Игорь')];
+  const like = (said: string) => sitesLike(said, sites).map(({name}) => name);
+  const said = ['у Олега на Чичерина 30', 'у Игоря на Чичерина 30', 'на Чичерина 30'];
+  expect(said.map(like)).toEqual([['Олег'], [], []]);
+});
+
 test('the nickname by which one object of his is called means his others, too', () => {
   const palych = 'Виктор Павлович';
   const sites = [site('Садовая 3', palych), site('Дача Палыча', palych), site('Кафе', 'Вика')];

@@ -102,8 +102,12 @@ function likeliest<Place extends Site>(called: string, sites: readonly Place[]):
   const hasAll = (names: RegExp, site: Place) =>
     Array.from(saidOf(site).matchAll(names)).every(([, name = '']) => speaksOf(name, site));
   const isOpen = called.search(PLACES) < 0 && sites.some(site => hasAll(PEOPLE, site));
+  // Where an object is called by its customer alone, nobody knows its place yet.
+  const isPlaced = ({name, customer_name, address}: Place) =>
+    Boolean(address) || name !== customer_name;
   const isMeant = (site: Place) =>
-    isOpen || (hasAll(PLACES, site) && (!site.customer_name || hasAll(PEOPLE, site)));
+    isOpen ||
+    ((!isPlaced(site) || hasAll(PLACES, site)) && (!site.customer_name || hasAll(PEOPLE, site)));
   // Years of books have hundreds, of which he names few.
   const scored = sites
     .map(site => ({site, score: likeness(saidOf(site), site)}))
