@@ -132,6 +132,9 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
               value={place}
               onChange={chosen => enter({place: chosen})}
             />
+            {edited && category === 'customer_payment' && (
+              <Muted>Завершённый объект сначала верните в работу.</Muted>
+            )}
             {category === 'customer_payment' && !place && (
               <Button title="Новый объект" icon="plus" kind="secondary" onPress={makeObject} />
             )}
