@@ -77,8 +77,8 @@ export function linesInRooms(
   objectId: string,
   {id, ...period}: Period & {id?: string | undefined},
   at = linesStoredAt(db, id),
+  lines = storedLines(db, id),
 ): readonly ReportLine[] {
-  const lines = storedLines(db, id);
   if (!at) return lines;
   const inRooms = inRoomsOfToday(db, lines, {objectId, period, at});
   return inRoomsBegunSince(db, inRooms, {objectId, at});

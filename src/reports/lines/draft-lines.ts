@@ -223,7 +223,8 @@ function ofRecords(
     .get();
   const isSent = id !== undefined && head !== undefined;
   const storedAt = linesStoredAt(db, id);
-  const stored = linesInRooms(db, objectId, {id, ...period}, storedAt);
+  const typed = storedLines(db, id);
+  const stored = linesInRooms(db, objectId, {id, ...period}, storedAt, typed);
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
   const {lines: material, usedUp} = recordedMaterial(db, objectId, period, agreed);
   const recorded = [...factLines(workRows), ...material];
@@ -243,7 +244,7 @@ function ofRecords(
   const charged = isSent ? withoutCovered(laidOver, stored, before) : laidOver;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
   const carried = isInRooms
-    ? withoutPriced(db, objectId, charged, {id, known: before, isSent})
+    ? withoutPriced(db, objectId, charged, {id, typed, storedAt, known: before, isSent})
     : charged;
   const includeMaterials = billsUsedMaterial(stored);
   return {
@@ -267,12 +268,25 @@ function withoutPriced(
   db: Database,
   objectId: string,
   lines: ReportLine[],
-  {id, known, isSent}: {id?: string | undefined; known: readonly ReportLine[]; isSent: boolean},
+  {
+    id,
+    typed,
+    storedAt,
+    known,
+    isSent,
+  }: {
+    id?: string | undefined;
+    /** The stored lines, and the same in the rooms of today with what was typed since. */
+    typed: readonly ReportLine[];
+    storedAt: string | undefined;
+    known: readonly ReportLine[];
+    isSent: boolean;
+  },
 ): ReportLine[] {
   const prices = [...lines, ...pricesOfRooms(db, objectId, {except: id})];
   // Work whose room was put right since is new there.
-  const places = new Set([...storedLines(db, id), ...known.filter(isFromEarlier)].map(placeKey));
-  const stood = isSent ? [] : recordedPricesOn(db, objectId, linesStoredAt(db, id));
+  const places = new Set([...typed, ...known.filter(isFromEarlier)].map(placeKey));
+  const stood = isSent ? [] : recordedPricesOn(db, objectId, storedAt);
   const before = [...known.map(asRecorded), ...stood];
   const isIn = (charges: readonly ReportLine[], line: ReportLine) =>
     chargesOfRoom(charges, line).length > 0;
