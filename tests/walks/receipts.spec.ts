@@ -526,8 +526,7 @@ test('a late answer opens over the form that was begun since, which stays', asyn
 
   reading.release();
   await expect(supplier).toHaveValue('База');
-  await book(page);
-  await page.goBack();
+  await button(page, 'Провести приход').click();
   await expect(supplier).toHaveValue('Рынок');
 });
 
