@@ -124,12 +124,12 @@ export function roomNamed(name: string, rooms: readonly string[]): string | unde
   const meant = withoutWhole(name);
   const hasNumbers = (room: string) => (room.match(/\d+/g) ?? []).every(no => name.includes(no));
   // «Спальня под ключ» is «Спальня» rather than «Спальня родителей».
-  const isWhole = (room: string) => nameScore(room, meant) === nameScore(room, room);
+  const isNamed = (room: string) => nameScore(room, meant) === nameScore(room, room);
   const words = nameScore(meant, meant);
   const named = rooms.filter(
     room => words > 0 && nameScore(meant, room) === words && hasNumbers(room),
   );
-  const [whole, ...others] = named.some(isWhole) ? named.filter(isWhole) : named;
+  const [whole, ...others] = named.some(isNamed) ? named.filter(isNamed) : named;
   return others.length === 0 ? whole : undefined;
 }
 

@@ -65,6 +65,13 @@ async function openSite(page: Page): Promise<VoiceOutputResult> {
   };
 }
 
+async function openSiteAndGarage(page: Page): Promise<VoiceOutputResult> {
+  const heard = await openSite(page);
+  await giveConsent(page);
+  await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
+  return heard;
+}
+
 async function addPhoto(page: Page): Promise<void> {
   const choosing = page.waitForEvent('filechooser');
   await button(page, 'Из галереи').click();
@@ -501,9 +508,7 @@ test('a payment goes to the object on which the user leaves the day, though he h
   page,
   standIn,
 }) => {
-  const heard = await openSite(page);
-  await giveConsent(page);
-  await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
+  const heard = await openSiteAndGarage(page);
   const paid = [{words: 'дали 50 тысяч', sum: 50_000_00, was_sum: null}];
   const items = heard.items.slice(1, 2);
   const told = {...heard, site: 'в гараже', items, writeoffs: [], buys: [], paid};
@@ -767,9 +772,7 @@ test('a day that was dictated on the wrong object is booked on the right one', a
   page,
   standIn,
 }) => {
-  const heard = await openSite(page);
-  await giveConsent(page);
-  await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
+  const heard = await openSiteAndGarage(page);
   const items = heard.items.slice(0, 2);
   const told = {...heard, site: 'Кирова 5', items, writeoffs: [], buys: []};
   standIn.model.script('voice_output', told);
@@ -1034,9 +1037,7 @@ test('what was told with work on the wrong object goes along once the work is mo
   page,
   standIn,
 }) => {
-  const heard = await openSite(page);
-  await giveConsent(page);
-  await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
+  const heard = await openSiteAndGarage(page);
   const items = heard.items.slice(1, 2);
   standIn.model.script('voice_output', {...heard, items, writeoffs: []});
   await button(page, 'Надиктовать выработку').click();

@@ -10,7 +10,6 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
-import {changePaid, paidBeyondAfter} from '#/reports/sending/price-for-all';
 import {isDailyExpense} from '#/ledger/money/daily-expense';
 import {namedExpense} from '#/ledger/money/named-expense';
 import {
@@ -26,6 +25,7 @@ import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {perhapsPaid} from '#/ledger/money/unsettled';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {closePutOff} from '#/recognition/voice/corrections';
+import {changePaid, paidBeyondAfter} from '#/reports/sending/price-for-all';
 import {crewReturning, takePayBack} from '#/team/owner/payouts/returned-pay';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';

@@ -1,12 +1,12 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {deletePayment, withdrawOfNothing} from '#/reports/sending/price-for-all';
 import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
 import {deleteMove} from '#/ledger/stock/moves';
 import {deleteUse} from '#/ledger/stock/reusable';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {recordNow} from '#/ledger/trash/versions';
+import {deletePayment, withdrawOfNothing} from '#/reports/sending/price-for-all';
 
 /** Those of the feeds' events: a list hides the one named "{kind}-{id}". */
 export type RecordKind = 'output' | 'purchase' | 'cash' | 'writeoff' | 'move' | 'use';

@@ -19,8 +19,12 @@ export const isTakenOut = (work: string): boolean => /демонтаж/i.test(wo
 
 /** By work that has no norm for it, what lies there and is just what it puts in: «Установка автомата» takes a breaker. */
 export function putInBy(db: Database, objectId: string, workIds: readonly string[]) {
-  const normed = worksWithOwnNorm(db);
-  return objectWorksByIds(db, workIds).map(({object_work_id, work_type_id, name, unit}) => {
+  const works = objectWorksByIds(db, workIds);
+  const normed = worksWithOwnNorm(
+    db,
+    works.map(work => work.work_type_id),
+  );
+  return works.map(({object_work_id, work_type_id, name, unit}) => {
     const isSilent = normed.has(work_type_id) || isTakenOut(name);
     const lying = isSilent ? [] : lyingInPlaceOf(db, objectId, {id: '', name, unit});
     return {object_work_id, parts: lying.slice(0, MOST_SORTS)};

@@ -22,6 +22,7 @@ import {
 import {isWithinLimit} from '#/ledger/limits';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {mayBeWhole} from '#/ledger/prices/whole-prices';
+import type {WorkVolume} from './norm-material';
 import type {NewWork, WorkAhead} from './recorded-work';
 
 const HOURS_A_DAY = 24;
@@ -55,8 +56,10 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
         return `«${name}»: ${qtyWithUnit(qty, unit)} за один день.`;
       const worth = nearestKopeck(qty * price);
       // A room or a flat has its price once, however dear that is.
-      const isPrice = roomOfPrice(name) !== undefined || (isWhole(name) && qty <= 1);
-      if (isPrice) return pricedAgain(db, object_work_id, {name, unit, qty, note: work.note});
+      const room = roomOfPrice(name);
+      if (room)
+        return pricedAgain(db, customerZone(work.note) ?? room, {object_work_id, name, unit, qty});
+      if (isWhole(name) && qty <= 1) return [];
       // The booking refuses it with its reason.
       if (!isWithinLimit(worth)) return [];
       const volume = `«${name}»: ${qtyWithUnit(qty, unit)}`;
@@ -73,26 +76,23 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
 /** A price for all of a room that its object has already, perhaps as part of the contract. */
 function pricedAgain(
   db: Database,
-  objectWorkId: string,
-  {name, unit, qty, note}: Pick<NewWork, 'note'> & {name: string; unit: string; qty: Quantity},
+  room: string,
+  {object_work_id: id, name, unit, qty}: WorkVolume & Record<'name' | 'unit', string>,
 ): string[] {
-  const {output_id, object_work_id, deleted_at} = outputItems;
-  const room = roomKey(customerZone(note) ?? roomOfPrice(name));
+  const {output_id, object_work_id, deleted_at, amount} = outputItems;
   const records = db
-    .select({
-      ...{qty: outputItems.qty, amount: outputItems.amount},
-      ...{day: outputs.work_date, note: outputs.note},
-    })
+    .select({qty: outputItems.qty, amount, day: outputs.work_date, note: outputs.note})
     .from(outputItems)
     .innerJoin(outputs, eq(outputs.id, output_id))
-    .where(and(eq(object_work_id, objectWorkId), isNull(deleted_at)))
+    .where(and(eq(object_work_id, id), isNull(deleted_at)))
     .orderBy(outputs.work_date)
     .all()
-    .filter(record => roomKey(customerZone(record.note)) === room);
-  const [last, before] = [records.at(-1), totalQty(records)];
-  if (!last || roomOfPrice(name) === undefined || before + qty <= 1) return [];
+    .filter(({note}) => roomKey(customerZone(note)) === roomKey(room));
+  const [last, all] = [records.at(-1), roundQty(totalQty(records) + qty)];
+  if (!last || all <= 1) return [];
+  const sum = formatRub(sumKopecks(records.map(record => record.amount)));
   return [
-    `«${name}»: за эту комнату уже записано ${formatRub(sumKopecks(records.map(({amount}) => amount)))} ${formatDate(last.day)}, вместе выйдет ${qtyWithUnit(roundQty(before + qty), unit)}.`,
+    `«${name}»: за эту комнату уже записано ${sum} ${formatDate(last.day)}, вместе выйдет ${qtyWithUnit(all, unit)}.`,
   ];
 }
 

@@ -5,6 +5,7 @@ import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Quantity} from '#/domain';
@@ -26,7 +27,8 @@ export interface ListedNorm extends Norm {
   material_unit: string;
 }
 
-export function listNorms(db: Database): ListedNorm[] {
+/** Of all works, or of these. */
+export function listNorms(db: Database, workTypeIds?: readonly string[]): ListedNorm[] {
   return db
     .select({
       id: consumptionNorms.id,
@@ -41,17 +43,22 @@ export function listNorms(db: Database): ListedNorm[] {
     .from(consumptionNorms)
     .innerJoin(workTypes, eq(workTypes.id, consumptionNorms.work_type_id))
     .innerJoin(materials, eq(materials.id, consumptionNorms.material_id))
-    .where(isNull(consumptionNorms.deleted_at))
+    .where(
+      and(
+        isNull(consumptionNorms.deleted_at),
+        workTypeIds && isOneOf(consumptionNorms.work_type_id, workTypeIds),
+      ),
+    )
     .orderBy(asc(workTypes.name), asc(materials.name))
     .all();
 }
 
-/** The works whose norms write off just what is named like them; that of a valve says nothing of its radiator. */
-export function worksWithOwnNorm(db: Database): Set<string> {
+/** Those of the works whose norms write off just what is named like them; that of a valve says nothing of its radiator. */
+export function worksWithOwnNorm(db: Database, workTypeIds: readonly string[]): Set<string> {
   const isOwn = ({work_name, material_name: name, material_unit: unit}: ListedNorm) =>
     alikeMaterials(work_name, [{name, unit}]).length > 0;
   return new Set(
-    listNorms(db)
+    listNorms(db, workTypeIds)
       .filter(isOwn)
       .map(norm => norm.work_type_id),
   );

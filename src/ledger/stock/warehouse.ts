@@ -168,6 +168,11 @@ export function objectStockValue(
   objectId: string,
   stock: readonly StockLine[] = objectStock(db, objectId),
 ): Money {
+  return [...stockValues(db, stock).values()].reduce((sum, value) => sum + value, 0);
+}
+
+/** What the user's own part of each material comes to, by its id. */
+export function stockValues(db: Database, stock: readonly StockLine[]): Map<string, Money> {
   const own = new Map(stock.map(line => [line.material_id, Math.max(0, line.own)]));
   const prices = db
     .select({id: materials.id, avg_price: materials.avg_price})
@@ -175,5 +180,5 @@ export function objectStockValue(
     .where(isOneOf(materials.id, [...own.keys()]))
     .all();
   // Rounded for each, as the warehouse does it.
-  return prices.reduce((sum, {id, avg_price}) => sum + nearestKopeck(own.get(id)! * avg_price), 0);
+  return new Map(prices.map(({id, avg_price}) => [id, nearestKopeck(own.get(id)! * avg_price)]));
 }

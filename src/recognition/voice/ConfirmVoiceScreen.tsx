@@ -95,7 +95,6 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const {draft, date, ...form} = useVoiceDraft(dictation);
   const coming = useComingPhotos();
   const told = useToldMoney(dictation, draft, form.goToEnter);
-  const toldHere = useToldMoney(dictation, {...draft, isPlaced: true}, form.goToEnter);
   const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id], {
     still: true,
   });
@@ -133,6 +132,8 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   );
   const askForObject = useNewObject(move);
   const siteDoubt = useSiteDoubt(dictation, draft, move, askForObject);
+  const here = {...draft, isPlaced: true};
+  const toldHere = useToldMoney(dictation, here, form.goToEnter, siteDoubt !== null);
   const isPerhapsBrought = (line: VoiceWriteoffLine) =>
     issues.some(issue => issue.isPerhapsBrought && issue.material_id === line.material_id);
   const day = date.iso ?? dictation.start.date;

@@ -72,7 +72,7 @@ export const isSettled = ({words, isEntered}: ToldCard): boolean => words === ''
 
 type ToldButton = {title: string; icon: IconName; onPress: () => void};
 
-/** What was told of money beside the work, and the way to enter it. */
+/** What was told of money beside the work, and the way to enter it; nothing is read while that isn't `wanted`. */
 export function useToldMoney(
   dictation: Dictation,
   {
@@ -81,6 +81,7 @@ export function useToldMoney(
     isPlaced,
   }: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater' | 'isPlaced'>,
   onGo: (told: string) => void,
+  wanted = true,
 ): ToldCard[] {
   const {job, result} = dictation;
   const db = useWorkspaceDb();
@@ -100,8 +101,9 @@ export function useToldMoney(
         return {...entry, ...FORMS[formOf(entry, what)], sum, objectId};
       });
     };
-    return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
-  }, [db, dictation, said, wentToEnter, paidLater, isPlaced]);
+    const entries = wanted ? [...told('paid'), ...told('bought')] : [];
+    return {entries, names: objectNames(db)};
+  }, [db, dictation, said, wentToEnter, paidLater, isPlaced, wanted]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
   const textOf = (entry: ToldEntry & Form) => {

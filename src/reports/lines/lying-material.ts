@@ -30,7 +30,7 @@ import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import type {StockLine} from '#/ledger/stock/warehouse';
-import {objectStock, objectStockValue, warehouseStock} from '#/ledger/stock/warehouse';
+import {objectStock, objectStockValue, stockValues, warehouseStock} from '#/ledger/stock/warehouse';
 import {worksDone} from './period-model';
 
 /** Material that may have been used up without a word, and where that is said. */
@@ -74,9 +74,7 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
   if (!isWorthReminding(value) && unpriced.length === 0) return null;
   const named = unpriced.map(inWords);
   const lies = [
-    ...(isWorthReminding(value)
-      ? [`материал на ${formatRub(value)} (${dearest(db, objectId, lying)})`]
-      : []),
+    ...(isWorthReminding(value) ? [`материал на ${formatRub(value)} (${dearest(db, lying)})`] : []),
     ...(named.length > 0 ? [`материал без цены (${named.join(', ')})`] : []),
   ];
   const text = `На объекте лежит ${lies.join(' и ')}: он не вошёл ни в маржу, ни в отчёт. `;
@@ -125,9 +123,10 @@ const inWords = ({name, own, unit}: StockLine) => `${name} ${qtyWithUnit(own, un
 const MOST_NAMED = 3;
 
 /** Honest rests lie on each object: by its name he sees what was put in and forgotten. */
-function dearest(db: Database, objectId: string, lying: readonly StockLine[]): string {
-  const worth = new Map(lying.map(line => [line, objectStockValue(db, objectId, [line])]));
-  const sorted = [...lying].sort((one, other) => worth.get(other)! - worth.get(one)!);
+function dearest(db: Database, lying: readonly StockLine[]): string {
+  const values = stockValues(db, lying);
+  const valueOf = ({material_id: id}: StockLine) => values.get(id) ?? 0;
+  const sorted = [...lying].sort((one, other) => valueOf(other) - valueOf(one));
   const more = sorted.length > MOST_NAMED ? ' и другое' : '';
   return sorted.slice(0, MOST_NAMED).map(inWords).join(', ') + more;
 }
@@ -322,9 +321,9 @@ function boughtForStock(db: Database, {from, to}: Period) {
 }
 
 function workWithoutNorm(db: Database, objectId: string, to: string) {
-  const normed = worksWithOwnNorm(db);
   const isMeant = and(eq(outputs.object_id, objectId), lte(outputs.work_date, to));
   const done = worksDone(db, and(isMeant, isNull(outputs.deleted_at)));
+  const normed = worksWithOwnNorm(db, [...new Set(done.map(({source_id}) => source_id))]);
   return done.filter(({source_id, name}) => !normed.has(source_id) && !isTakenOut(name));
 }
 

@@ -106,11 +106,10 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const isChanged = isOtherWork || isCorrected || hasOtherMaterial(held, used);
     return {report, held, isOtherWork, isChanged, isSettled: isPriceForAll(held, recorded)};
   });
-  return compared.flatMap(({report, held, isSettled, ...is}): ReportChange[] => {
-    const {isOtherWork, isChanged} = is;
+  const open = compared.filter(({report, isSettled}) => sent.includes(report) && !isSettled);
+  return open.flatMap(({report, held, isOtherWork, isChanged}): ReportChange[] => {
     // Its lines are still to come from another device.
-    if (!sent.includes(report) || isSettled || (held.length === 0 && report.total_fact > 0))
-      return [];
+    if (held.length === 0 && report.total_fact > 0) return [];
     const {id, total_billed: inReport} = report;
     const same = {id, period: periodOf(report), inReport, now: inReport};
     const saved = isHeldEarlier(db, report) ? [{...same, isSaved: true}] : [];

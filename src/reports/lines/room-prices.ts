@@ -1,11 +1,11 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
 import {
+  asRecorded,
   chargesOfRoom,
   formatPeriod,
   formatRub,
   groupBy,
-  asRecorded,
   isBilledPrice,
   isCalledLike,
   isFlatPrice,
@@ -115,7 +115,7 @@ export function besidePrices<Line extends ReportLine>(
     line => line.qty_billed > 0 && !isRoomPrice(line) && isOfPlace(line.name, rooms),
   );
   const notes: PerhapsInPrice<Line>[] = [];
-  const name = (lead: string, mayBeIn: (work: Line) => boolean, isRoomless = false) => {
+  const noteOn = (lead: string, mayBeIn: (work: Line) => boolean, isRoomless = false) => {
     const works = left.filter(mayBeIn);
     const [work] = works;
     if (!work) return;
@@ -131,18 +131,19 @@ export function besidePrices<Line extends ReportLine>(
     const isPlaced = price.zone && price.zone !== NO_ZONE;
     const room = isPlaced ? price.zone : roomNamed(price.name, rooms);
     const isThere = (work: Line) => !room || roomKey(room) === roomKey(work.zone);
-    name(`Рядом с «${price.name}» выставлены другие работы`, isThere);
+    noteOn(`Рядом с «${price.name}» выставлены другие работы`, isThere);
   }
   for (const {bill: before, lines} of others) {
     const flat = lines.find(isFlatPrice);
-    const since = `В отчёте за ${formatPeriod(before)} уже стоит «${flat?.name}», а здесь выставлены работы`;
-    name(since, () => flat !== undefined);
+    if (!flat) continue;
+    const since = `В отчёте за ${formatPeriod(before)} уже стоит «${flat.name}»`;
+    noteOn(`${since}, а здесь выставлены работы`, () => true);
   }
   const isRoomless = ({zone}: Line) => ofRooms.length > 0 && (!zone || zone === NO_ZONE);
-  name('Выставлены работы без комнаты', isRoomless, true);
+  noteOn('Выставлены работы без комнаты', isRoomless, true);
   for (const price of ofRooms) {
     // «Санузел 2» is another one than «Санузел», unless that is the price of two.
-    name(
+    noteOn(
       `Рядом с «${price.name}» выставлены работы похожей комнаты`,
       ({zone = ''}) =>
         isCalledLike(price.zone!, zone) &&

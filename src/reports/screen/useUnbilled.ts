@@ -4,8 +4,10 @@ import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
 import {
   extraLine,
+  FOR_ALL,
   formatRub,
   inQuotes,
+  isForAll,
   isUsedByWork,
   isWorthReminding,
   kopecks,
@@ -15,8 +17,6 @@ import {
   reportTotals,
   roomsOf,
   visibleLines,
-  FOR_ALL,
-  isForAll,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {isJobOver, paidBeyondBills, roundedUp, unbilledExpenses} from '#/reports/editor/extras';
@@ -25,10 +25,10 @@ import {atLastPrices, lastBilledWork, usualMarkup} from '#/reports/lines/last-pr
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
+import {recordOf} from '#/reports/lines/period-model';
 import type {OtherBill} from '#/reports/lines/room-prices';
 import {besidePrices} from '#/reports/lines/room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
-import {recordOf} from '#/reports/lines/period-model';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
 import type {ReportDesk} from '#/reports/session/task-runner';

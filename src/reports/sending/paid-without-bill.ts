@@ -8,13 +8,13 @@ import {
   dayFrom,
   formatDate,
   formatRub,
+  isBargain,
   isWorthReminding,
   kopecks,
   reportTotals,
   sumKopecks,
-  wholeDue,
-  isBargain,
   upTo,
+  wholeDue,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';

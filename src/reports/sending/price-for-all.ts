@@ -6,20 +6,20 @@ import {cashOps} from '#/db/schema/ledger';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   formatRub,
+  isBargain,
+  isForAll,
   isRounding,
   isWorthReminding,
   kopecks,
   localDay,
   reportTotals,
-  isBargain,
-  isForAll,
   upTo,
 } from '#/domain';
+import {reportPayments} from '#/ledger/bills/billing';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import type {CashInput} from '#/ledger/money/cash';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
-import {reportPayments} from '#/ledger/bills/billing';
-import {storedLines} from '#/ledger/bills/stored-lines';
 import {isJobOver, paidBeyondBills} from '#/reports/editor/extras';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {linesToBill, neverBilled} from '#/reports/lines/never-billed';
@@ -54,15 +54,10 @@ export interface PaidBeyond {
 export function paidBeyond(
   db: Database,
   objectId: string,
-  {
-    due,
-    received,
-    next,
-    work,
-    material,
-  }: Pick<NeverBilled, 'due' | 'received' | 'next' | 'work' | 'material'>,
+  never: NeverBilled,
   today: string,
 ): PaidBeyond | null {
+  const {due, received, next, work, material} = never;
   const job = next && paidWithoutBill(db, objectId, next);
   if (job && job.beyond !== 0) {
     const book: Settling['book'] = (...books) => billJobBefore(objectId, next, ...books);
@@ -87,7 +82,7 @@ export function paidBeyond(
     const less = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё».`;
     if (!next) return {text: less, settle};
     const text = `${less} Если остальное отдаст потом, нажмите «Остальное доплатит»: разница встанет в его долг.`;
-    return {text, settle: [...settle, ...payLater(db, objectId, {due, received, next}, today)]};
+    return {text, settle: [...settle, ...payLater(db, objectId, never, today)]};
   }
   const advice =
     settle.length > 0
@@ -101,7 +96,7 @@ export function paidBeyond(
 export function payLater(
   db: Database,
   objectId: string,
-  {due, received, next}: Pick<NeverBilled, 'due' | 'received' | 'next'>,
+  {due, received, next}: NeverBilled,
   today: string,
 ): Settling[] {
   const isVerbal = sentPeriods(db, objectId).every(
@@ -192,14 +187,14 @@ function billJobBefore(objectId: string, next: Period, db: Database, deps: Servi
 
 /** A visit that was entered on the wrong object leaves no debt there once its work and its payment are gone. */
 export function withdrawOfNothing(db: Database, objectId: string, deps: ServiceDeps): boolean {
+  const [payments, beyond] = [reportPayments(db, objectId), paidBeyondBills(db, objectId)];
   // He may owe other bills, too.
   const isUnpaid = ({id, total_billed}: Report) =>
-    reportPayments(db, objectId).get(id)?.paid === 0 ||
-    isRounding(paidBeyondBills(db, objectId) + total_billed);
+    payments.get(id)?.paid === 0 || isRounding(beyond + total_billed);
   const isEmpty = (report: Report) =>
     report.format === 'verbal' &&
-    linesAnew(db, report).every(line => line.qty_billed === 0 || isForAll(line)) &&
-    isUnpaid(report);
+    isUnpaid(report) &&
+    linesAnew(db, report).every(line => line.qty_billed === 0 || isForAll(line));
   const empty = sentPeriods(db, objectId).find(({id}) => isEmpty(liveReport(db, id)));
   if (!empty) return false;
   unacceptReport(db, empty.id, deps);
