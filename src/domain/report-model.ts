@@ -125,8 +125,9 @@ function numberInWords(word: string): string {
   return index < 0 ? word : String(index + 1);
 }
 
-/** «с/у», «с.у.» and «сан. узел» */
-const BATHROOM = /(?<![а-я])с(?:ан)?[./ ]*у(?:зел)?(?![а-я])/;
+/** «с/у», «с.у.» and «сан. узел» are a «санузел». */
+export const bathroomSpelt = (name: string): string =>
+  name.replace(/(?<![а-я])с(?:ан)?[./ ]*у(?:зел)?(?![а-я])\.?/gi, 'санузел');
 
 /** «Гостинная» is «Гостиная», «Кладовка» is «Кладовая», and «Ванна» is «Ванная». */
 const asHeard = (word: string): string =>
@@ -139,7 +140,7 @@ const asHeard = (word: string): string =>
 export function roomKey(zone: string | null | undefined): string | null {
   const key = zoneKey(zone);
   if (!key) return null;
-  const spelt = key.replace(BATHROOM, 'санузел').replace(ANY_ORDINAL, '$1');
+  const spelt = bathroomSpelt(key).replace(ANY_ORDINAL, '$1');
   const all = spelt.split(' ').map(word => asHeard(numberInWords(word)));
   const named = all.filter(word => word !== 'комната');
   // «Комната 2 этаж» is but one of those on «2 этаж».

@@ -1,4 +1,5 @@
 import {nameScore} from './named-sites';
+import {bathroomSpelt} from './report-model';
 
 /** What any such room is called, and then what one of them is. */
 const CALLED_ALIKE = [
@@ -19,17 +20,15 @@ function kindIn(text: string): string | undefined {
   return others.every(room => room === 'комната') || text.includes('-') ? first : undefined;
 }
 
-const spelt = (text: string) => text.replace(/с\/у/gi, 'санузел');
-
 /** The kind of room that a text is but the name of, as «кухни» or «Спальня 2»: «Дверь в спальню» is none. */
 export function roomKind(text: string): string | undefined {
-  const said = spelt(text);
+  const said = bathroomSpelt(text);
   return nameScore(said, ROOMS.join(' ')) === nameScore(said, said) ? kindIn(said) : undefined;
 }
 
 /** «Санузел» may be what others call «Ванная», but «Туалет» isn't. */
 export function isCalledLike(name: string, room: string): boolean {
-  const kinds = [roomKind(name), kindIn(spelt(room))];
+  const kinds = [roomKind(name), kindIn(bathroomSpelt(room))];
   if (kinds[0] === kinds[1]) return kinds[0] !== undefined;
   const alike = CALLED_ALIKE.find(({any}) => kinds.some(kind => kind && any.includes(kind)));
   return kinds.every(kind => kind && [alike?.any, alike?.one].flat().includes(kind));

@@ -71,12 +71,12 @@ export function sentReportWarning(
   if (coveredByOwnLines(storedLines(db, report.id))({kind: 'material'})) {
     return `${inReport} Вместо работ в нём стоит ваша сумма, и от правки она не изменится.`;
   }
-  if (hasPriceForAll(db, report)) {
-    return `За ${formatPeriod(report)} взята цена за всё: от правки она не изменится.`;
-  }
   const hasAgreed = hasAgreedTo(db, report.objectId, report.id);
   // What was bought is in the report by its price alone.
   if (purchaseId && hasAgreed) return null;
+  if (hasPriceForAll(db, report)) {
+    return `За ${formatPeriod(report)} взята цена за всё: от правки она не изменится.`;
+  }
   const advice = hasAgreed
     ? '. Заказчик его уже принял или оплатил, и цены материала в нём останутся. Если изменятся работы или ' +
       'количество, откройте отчёт'

@@ -5,7 +5,7 @@ import {extraLine} from '#/domain';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportPayments} from '#/ledger/bills/billing';
 import {createCashOp, updateCashOp, listCashOps} from '#/ledger/money/cash';
-import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
+import {agreedSumNote, sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -294,9 +294,11 @@ it('stays with its payment where its work is to be entered anew, whatever else i
 });
 
 it('says that work which is entered later is part of the price for everything', () => {
-  const {db, deps, site, visit, beyond} = openVisits();
+  const {db, deps, site, visit, beyond, buy, hose} = openVisits();
   visit(TODAY, 2_000_00);
   expect(agreedSumNote(db, site, TODAY)).toBeNull();
   beyond()!.settle[0]!.book(db, deps);
   expect(agreedSumNote(db, site, TODAY)).toContain('цена за всё, и эта работа в неё войдёт');
+  expect(sentReportWarning(db, site, TODAY)).toContain('цена за всё: от правки она не изменится');
+  expect(sentReportWarning(db, site, TODAY, buy(hose, 1, 250_00, site))).toBeNull();
 });
