@@ -19,7 +19,7 @@ import {formToCorrect, mayBeObjectPrice, toldBefore} from './corrections';
 import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
 import {isCorrected} from './put-right';
-import {beyondRecorded, correctedQty, namesNothing} from './told-so-far';
+import {beyondRecorded, correctedQty, namesNoFigure, namesNothing} from './told-so-far';
 import type {ChangeLine} from './draft';
 
 type CorrectionProps = {
@@ -48,7 +48,9 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const doubt = unitDoubt(line.unit, unit, 'вы сказали', price ? 'в прайсе' : undefined);
   const isWhole = namesNothing(line);
   const said = qtyWithUnit(correctedQty(line), doubt ? line.unit : unit);
-  const right = spoken === null ? said : formatRub(spoken);
+  const figure = spoken === null ? said : formatRub(spoken);
+  const isPlace = namesNoFigure(line);
+  const right = isPlace ? corrects?.room && line.room : figure;
   const change = isPrice ? `${formatRub(price)} → ${right}` : told && changeOf(told, unit);
   // Its record may be one that is just being deleted.
   usePendingDelete();
@@ -102,7 +104,7 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
           ) : isPrice ? (
             <Muted>Вы поправляете цену на этом объекте.</Muted>
           ) : (
-            <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно уже исправлено, ещё не разобрано или названо иначе.${isWhole ? '' : ` Исправьте его там: ${right}.`}`}</Muted>
+            <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно уже исправлено, ещё не разобрано или названо иначе.${right ? ` Исправьте его там: ${right}.` : ''}`}</Muted>
           )}
           {(change || told) && (
             <Button
@@ -111,7 +113,7 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
             />
           )}
           <Button title="Уже исправлено" kind="secondary" onPress={setDone} />
-          {!isWhole && (
+          {!isPlace && (
             <Button
               title={'material_id' in line ? 'Это новый расход' : 'Это новая работа'}
               kind="secondary"

@@ -27,7 +27,7 @@ import {
   toldBefore,
 } from './corrections';
 import {openDictation, storeDraft} from './dictation';
-import {beyondRecorded} from './told-so-far';
+import {beyondRecorded, namesNoFigure} from './told-so-far';
 import type {VoiceLine} from './draft';
 import {isDoneElsewhere, mainButton} from './draft';
 import {moveDictation} from './other-object';
@@ -90,6 +90,18 @@ test.each([
     expect(closeDone(db, job.id, deps)).toBe(false);
   },
 );
+
+test.each([
+  ['«не в кухне, а в зале»', 0, {was_room: 'Кухня', room: 'Зал'}, true],
+  ['«вчера было не 5, а ни одной»', 0, {was_qty: 5}, false],
+  ['«не по 300, а по 350»', 0, {spoken_price: 350_00}, false],
+  ['«вчера было 8»', 8, {}, false],
+])('%s is a figure to be put right unless it names but the place', (_, qty, line, isPlace) => {
+  const {socket, dictate} = openToldDays();
+  const corrected: Told = [[socket, qty, {is_correction: true, ...line}]];
+  const {start} = dictate('2026-03-10T17:00:00.000Z', corrected, [])();
+  expect(namesNoFigure(start.items[0]!)).toBe(isPlace);
+});
 
 test.each([
   ['by hand', true],

@@ -57,6 +57,10 @@ export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.
 /** Only the room, the day or the object was wrong: «это не четвёртая была, а пятая». */
 export const namesNothing = (line: ToldLine): boolean => !cardOf(line) && !line.corrects?.was;
 
+/** Of a work that he names, too: «плитка была не в ванной, а в кухне». */
+export const namesNoFigure = (line: ToldLine): boolean =>
+  !line.corrects?.was && (!cardOf(line) || (correctedQty(line) === 0 && !line.spoken));
+
 /** Of the total of a material what the books don't have: that is what a new use comes to. */
 export function beyondRecorded(line: ToldLine): Partial<ToldLine> {
   const more = roundQty(correctedQty(line) - (line.corrects?.was ?? 0));
