@@ -240,6 +240,19 @@ test.each([
   },
 );
 
+test('sockets that the customer has bought himself are not asked after once he said so', () => {
+  const {db, site, material, buy, priced, work} = openReportBooks();
+  const [name, unit] = ['Розетка белая', 'шт'];
+  buy(material({name, unit}), 31, 190_00, null, {doc_date: '2026-03-08'});
+  const setting = priced('Электроточка (розетка/выключатель)', 600_00, 'точка');
+  const told = {material_name: name, material_match: null, qty: 0, unit, reason: 'дал заказчик'};
+  const llm_raw = JSON.stringify({transcript: '', items: [], writeoffs: [told], buys: []});
+  work(setting, 6, '2026-03-10', {llm_raw});
+  expect(lyingMaterial(db, site, MARCH)).toEqual([]);
+  work(setting, 4, '2026-03-11');
+  expect(lyingMaterial(db, site, MARCH)[0]?.text).toMatch(/», 4.точки\./);
+});
+
 test('sockets that the customer’s work took before are asked after once', () => {
   const {db, site, material, buy, priced, work} = openReportBooks('2026-05-05T09:00:00.000Z');
   const socket = material({name: 'Розетка белая', unit: 'шт'});

@@ -2,6 +2,7 @@ import {and, between, eq, gt, isNull, lte, max, sql} from 'drizzle-orm';
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {materials, outputs, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
+import {findRow} from '#/db/find-row';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import type {Period, Quantity} from '#/domain';
@@ -24,6 +25,7 @@ import {awaitedFromCustomer, isWished} from '#/ledger/buying/buy-list';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {recordOrigins} from '#/ledger/crews/origins';
+import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {isTakenOut} from '#/ledger/output/put-in';
 import {worksWithOwnNorm} from '#/ledger/prices/norms';
 import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
@@ -287,7 +289,8 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
       const isHis = ({material_id, unit}: StockLine) =>
         countsAs(unit, work.unit) && own.some(one => one.source_id === material_id);
       const lines = alike.filter(line => isWeighed(line.unit) || isHis(line));
-      return work.date >= period.from && lines.length > 0 ? {...work, lines} : [];
+      const isAsked = work.date >= period.from && lines.length > 0 && !saidItWasOthers(db, work);
+      return isAsked ? {...work, lines} : [];
     });
   });
   const [first] = forgotten;
@@ -306,6 +309,13 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
       route: {pathname: '/output/new', params: {editId: first.id}},
     },
   };
+}
+
+/** «Розетки Игорь сам купил» */
+function saidItWasOthers(db: Database, {id, name}: {id: string; name: string}): boolean {
+  const unused = toldWorks(findRow(db, outputs, id)!).writeoffs.filter(({qty}) => qty === 0);
+  const named = unused.map(line => ({name: line.material_name, unit: line.unit}));
+  return alikeMaterials(name, named).length > 0;
 }
 
 function boughtForStock(db: Database, {from, to}: Period) {
