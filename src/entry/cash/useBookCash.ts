@@ -247,15 +247,22 @@ export function askAboutPaid(
   again: DialogButton,
   ...instead: DialogButton[]
 ): void {
-  const {category, object_id, op_date, amount, note, created_at} = like;
+  const {category, object_id, op_date, amount, note, created_at, purchase_id} = like;
   const place = object_id ? [`«${placeName(objectNames(db), object_id)}»`] : [];
   const paid = [cashCategoryLabel(category), ...place, `от ${formatDate(op_date)}`];
+  // A shop may get its money later.
+  const advice = purchase_id
+    ? '\n\nЗакупка в расходах со своего дня, когда бы вы её ни оплатили.'
+    : '';
   appAlert(
-    `Такая операция уже записана ${dayInWords(localDay(created_at))}`,
-    [...paid, formatRub(amount), note].filter(Boolean).join(' · '),
+    `${purchase_id ? 'Закупка' : 'Такая операция'} уже записана ${dayInWords(localDay(created_at))}`,
+    [...paid, formatRub(amount), note].filter(Boolean).join(' · ') + advice,
     [
       ...instead,
-      {text: 'Открыть операцию', onPress: () => router.push(routeOf(like))},
+      {
+        text: purchase_id ? 'Открыть закупку' : 'Открыть операцию',
+        onPress: () => router.push(routeOf(like)),
+      },
       {...again, style: 'destructive'},
       {text: 'Отмена', style: 'cancel'},
     ],

@@ -165,10 +165,19 @@ it.each<[string, Partial<CashInput>, boolean]>([
     false,
   ],
   ['another day', {op_date: '2026-03-20'}, false],
+  ['what he owed the shop', {op_date: '2026-03-20', note: 'Петровичу за трубу'}, true],
+  ['what he owed', {op_date: '2026-03-20', note: 'отдал долг за 10 марта'}, true],
+  ['a part of that', {op_date: '2026-03-20', amount: 100_000, note: 'отдал долг'}, false],
+  [
+    'a part of what he owed the shop',
+    {op_date: '2026-03-20', amount: 100_000, note: 'Петровичу долг'},
+    true,
+  ],
+  ['a debt of before', {op_date: '2026-03-02', note: 'отдал долг'}, false],
   ['what a customer paid', {kind: 'in'}, false],
 ])('a told expense may be a purchase that stands: %s', (_, told, isFound) => {
   const {db, house, material, buy} = openPaid();
-  const purchase_id = buy(material(), 10, 259_00, house);
+  const purchase_id = buy(material(), 10, 259_00, house, {supplier: 'Петрович'});
   const expense = {kind: 'out', category: 'other', amount: 259_000, op_date: DAY} as const;
   const found = paidBefore(db, {...expense, ...told});
   expect(found && [found.purchase_id, found.amount]).toEqual(

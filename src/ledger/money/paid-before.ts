@@ -1,4 +1,4 @@
-import {and, asc, between, eq, isNotNull, isNull, ne, sql} from 'drizzle-orm';
+import {and, asc, between, desc, eq, isNotNull, isNull, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {findLive, findRow} from '#/db/find-row';
@@ -15,6 +15,7 @@ import {
   kopecks,
   localNoon,
   MONEY_TOLERANCE,
+  nameScore,
   sumKopecks,
 } from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
@@ -150,10 +151,22 @@ export function paidBefore(db: Database, told: CashInput): CashOp | null {
   const payout = crewPayouts(db).find(paid => paid.date === op_date && paid.amount === amount);
   // It may stand there in parts.
   if (payout) return {...findRow(db, cashOps, payout.op)!, amount};
-  const isNear = isNearDay(cashOps.op_date, op_date, DAYS_APART - 1);
+  const isNear = isNearDay(cashOps.op_date, op_date, DAYS_OWED);
   const isBought = and(isNear, isNotNull(cashOps.purchase_id), isNull(cashOps.deleted_at));
-  const bought = db.select().from(cashOps).where(isBought).all();
-  return bought.find(op => mayBeOfDay(told, op.op_date) && isToldFor(amount, op.amount)) ?? null;
+  const bought = db.select().from(cashOps).where(isBought).orderBy(desc(cashOps.op_date)).all();
+  const isOfDay = (op: CashOp) => mayBeOfDay(told, op.op_date) && isToldFor(amount, op.amount);
+  return bought.find(isOfDay) ?? bought.find(op => isPaidLater(told, op)) ?? null;
+}
+
+/** A shop that knows him waits for its money. */
+const DAYS_OWED = 60;
+
+/** «ТеплоСнабу отдал долг»: the purchase is an expense from its own day on. */
+function isPaidLater({op_date, amount, note}: Paid, bought: CashOp): boolean {
+  const isDebt = /долг/i.test(note ?? '');
+  const isNamed = nameScore(note ?? '', bought.note ?? '') > 0;
+  const isOfSum = isDebt && isNamed ? amount <= bought.amount : amount === bought.amount;
+  return (isDebt || isNamed) && isOfSum && op_date > bought.op_date;
 }
 
 /**
