@@ -15,7 +15,7 @@ import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
-import {formToCorrect, mayBeObjectPrice, toldBefore} from './corrections';
+import {formToCorrect, mayBeObjectPrice, movedAlong, toldBefore} from './corrections';
 import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
 import {isCorrected} from './put-right';
@@ -52,6 +52,7 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const isPlace = namesNoFigure(line);
   const right = isPlace ? corrects?.room && line.room : figure;
   const change = isPrice ? `${formatRub(price)} → ${right}` : told && changeOf(told, unit);
+  const along = told ? movedAlong(db, line, told) : [];
   // Its record may be one that is just being deleted.
   usePendingDelete();
   const isDone = isCorrected(db, line);
@@ -105,6 +106,9 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
             <Muted>Вы поправляете цену на этом объекте.</Muted>
           ) : (
             <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно уже исправлено, ещё не разобрано или названо иначе.${right ? ` Исправьте его там: ${right}.` : ''}`}</Muted>
+          )}
+          {along.length > 0 && (
+            <Muted>{`В этой записи есть и другие работы: ${along.join(', ')}. Чтобы они остались как есть, уберите из неё «${name}» и сохраните: эта работа останется здесь, проведёте её отдельно.`}</Muted>
           )}
           {(change || told) && (
             <Button

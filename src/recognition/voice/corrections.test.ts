@@ -23,6 +23,7 @@ import {
   closePutOff,
   formToCorrect,
   mayBeObjectPrice,
+  movedAlong,
   openCorrections,
   toldBefore,
 } from './corrections';
@@ -101,6 +102,18 @@ test.each([
   const corrected: Told = [[socket, qty, {is_correction: true, ...line}]];
   const {start} = dictate('2026-03-10T17:00:00.000Z', corrected, [])();
   expect(namesNoFigure(start.items[0]!)).toBe(isPlace);
+});
+
+test.each([
+  ['its room was wrong', {was_room: 'Кухня', room: 'Зал'}, ['Автомат']],
+  ['its figure was wrong', {was_qty: 5, qty: 8}, []],
+])('the other works of its record are named where but %s', (_, line, along) => {
+  const {db, socket, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [], {room: 'Кухня'})()); // prettier-ignore
+  const corrected: Told = [[socket, 0, {is_correction: true, ...line}]];
+  const day = dictate('2026-03-10T17:00:00.000Z', corrected, [])();
+  const [told] = day.start.items;
+  expect(movedAlong(db, told!, toldBefore(db, day, told!).clear!)).toEqual(along);
 });
 
 test.each([

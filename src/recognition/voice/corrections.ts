@@ -5,12 +5,21 @@ import {daysSince, kopecksToInput, localNoon, roundQty, siteMeant, totalQty} fro
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {capturedOn, discardJob, listJobs, liveJob, namedDay} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
 import type {ToldLine, ToldSoFar} from './told-so-far';
 import {openDictation} from './dictation';
 import {atWrongPlace, isCorrected} from './put-right';
-import {correctedQty, isInPacks, isSameRoom, namesNothing, toldSoFar} from './told-so-far';
+import {
+  correctedQty,
+  isInPacks,
+  isSameRoom,
+  namesNoFigure,
+  namesNothing,
+  toldSoFar,
+} from './told-so-far';
 import {isDoneElsewhere} from './draft';
 import {allSites, siteOfTelling} from './other-object';
 import type {ToldEntry} from './told-money';
@@ -103,6 +112,17 @@ export function toldBefore(
     (isOnSite(first) || (first.likelihood > 1 && !found.some(one => one.isNear))) &&
     (line.isTotal || first.likelihood > (second?.likelihood ?? 0));
   return {known: found.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
+}
+
+/** The works that would go to the right room or day, too, if the record went there: only one of them was wrong. */
+export function movedAlong(db: Database, line: ToldLine, {id, card}: ToldSoFar): string[] {
+  const {room, day} = line.corrects ?? {};
+  if (!line.work_match || !(room ?? day ?? namesNoFigure(line))) return [];
+  const works = getOutputForEdit(db, id)?.items.map(item => item.object_work_id) ?? [];
+  return objectWorksByIds(
+    db,
+    works.filter(work => work !== card),
+  ).map(({name}) => name);
 }
 
 /** Whether he may mean the price of all such work here. */
