@@ -66,12 +66,13 @@ test.each(['поставил', 'назвал сам'])(
 test('work that was told on the wrong object is looked for where it waits', () => {
   const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
   const noon = dictate('2026-03-10T12:00:00.000Z', [[garageSocket, 15]], [], {}, garage)();
-  const first = (qty: number) => {
-    const wrong: Told = [[socket, qty, {is_correction: true}]];
+  const first = (qty: number, was_qty?: number) => {
+    const wrong: Told = [[socket, qty, {is_correction: true, was_qty}]];
     const evening = dictate('2026-03-10T17:00:00.000Z', wrong, [])();
     return toldFirst(db, evening, evening.start)?.id;
   };
-  expect([first(0), first(12)]).toEqual([noon.job.id, undefined]);
+  expect([first(0), first(12, 15), first(15)]).toEqual([1, 2, 3].map(() => noon.job.id));
+  expect([first(12), first(12, 14)]).toEqual([undefined, undefined]);
   book(noon);
   expect(first(0)).toBeUndefined();
 });

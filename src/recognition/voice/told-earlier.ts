@@ -10,7 +10,7 @@ import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
 import {openDictation, waitingBefore} from './dictation';
-import {correctedQty} from './told-so-far';
+import {cardOf, correctedQty, everywhere} from './told-so-far';
 import type {VoiceConfirmDraft} from './draft';
 import {isConfirmDraft} from './draft';
 import {toldMoney} from './told-money';
@@ -34,14 +34,12 @@ export function toldFirst(
     [...paid, ...bought].some(one => one.was_sum || one.is_total) ||
     buys.some(({key, corrects}) => !corrects && result.buys[key]?.is_correction);
   // It may wait on the object that was wrong.
-  const isMisplaced = [...items, ...writeoffs].some(
-    (line: ToldLine) => line.corrects && correctedQty(line) === 0,
-  );
-  const elsewhere = isMisplaced
-    ? waitingBefore(db, job.created_at).filter(({kind}) => kind === 'voice_output')
-    : [];
+  const elsewhere = () =>
+    waitingBefore(db, job.created_at).filter(one =>
+      [...items, ...writeoffs].some(line => line.corrects && mayHold(db, one, line)),
+    );
   const [day] = isCorrecting
-    ? [...daysBefore(db, dictation), ...elsewhere]
+    ? [...daysBefore(db, dictation), ...elsewhere()]
     : meantAgain(db, dictation).waiting;
   if (day) return day;
   // New material has its card once its purchase is booked.
@@ -51,6 +49,19 @@ export function toldFirst(
       boughtBefore(db, {name, material_match}, job.created_at),
     )
     .find(Boolean);
+}
+
+/** Whether it tells of that work or material with the figure that was wrong, or that he repeats; all do if he names none. */
+function mayHold(db: Database, job: Job, line: ToldLine): boolean {
+  if (job.kind !== 'voice_output') return false;
+  const figure = line.corrects?.was ?? correctedQty(line);
+  if (figure === 0) return true;
+  const cards = everywhere(db, cardOf(line));
+  const {items = [], writeoffs = []} = VoiceOutputResultSchema.safeParse(jobResult(job)).data ?? {};
+  return [
+    ...items.map(({work_match, qty}) => ({card: work_match, qty})),
+    ...writeoffs.map(({material_match, qty}) => ({card: material_match, qty})),
+  ].some(({card, qty}) => qty === figure && cards.includes(card ?? ''));
 }
 
 /** Told of the same object, and perhaps not even read. Of what only a payment is left, all else is booked. */
