@@ -228,7 +228,7 @@ it.each([1_600_00, 1_450_00])(
   paid => {
     const {db, deps, site, pay, visit} = openVisits();
     visit(APRIL, 0);
-    const after = () => paidBeyondAfter(db, site, () => pay(MAY, paid), TODAY);
+    const after = () => paidBeyondAfter(db, site, paid, () => pay(MAY, paid), TODAY);
     expect(after()).toBeNull();
     setObjectStatus(db, site, 'done', deps);
     const {settle} = after()!;
@@ -242,10 +242,22 @@ it('asks whether the rest that is paid later belongs to the price for everything
   const {db, deps, site, pay, visit, beyond} = openVisits();
   visit(APRIL, 1_000_00);
   beyond()!.settle[0]!.book(db, deps);
-  const {settle} = paidBeyondAfter(db, site, () => pay(MAY, 450_00), TODAY)!;
+  const {settle} = paidBeyondAfter(db, site, 450_00, () => pay(MAY, 450_00), TODAY)!;
   pay(MAY, 450_00);
   settle[0]!.book(db, deps);
   expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin: 1_200_00});
+});
+
+it('takes money for no price while the work that it is for isn’t entered yet', () => {
+  const {db, deps, site, pay, visit, beyond} = openVisits();
+  visit(APRIL, 2_000_00);
+  beyond()!.settle[0]!.book(db, deps);
+  const payAgain = () => pay(TODAY, 1_800_00);
+  expect(paidBeyondAfter(db, site, 1_800_00, payAgain, TODAY)).toBeNull();
+  payAgain();
+  visit(TODAY, 0);
+  beyond()!.settle[0]!.book(db, deps);
+  expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin: 3_300_00});
 });
 
 it('bills what the customer will pay later beside what he has paid', () => {

@@ -107,18 +107,25 @@ export function payLater(
   return [{label, book: billing(objectId, 0, today)}];
 }
 
-/** What comes of a payment beyond a price for everything, or for an object that is out of work: who pays later rounds, too. */
+/**
+ * What comes of a payment beyond a price for everything, or for an object that is out of work: who pays later rounds,
+ * too. What is paid while nothing is owed is for work that the evening brings.
+ */
 export function paidBeyondAfter(
   db: Database,
   objectId: string,
+  amount: Money,
   pay: (tx: Database) => void,
   today: string,
 ): PaidBeyond | null {
-  const hasPrice = lastVerbal(db, objectId)?.lines.some(isForAll);
-  if (getObject(db, objectId)?.status === 'active' && !hasPrice) return null;
+  const price = lastVerbal(db, objectId)?.lines.filter(isForAll) ?? [];
+  if (getObject(db, objectId)?.status === 'active' && price.length === 0) return null;
+  const letOff = -reportTotals(price).billed;
   return rehearse(db, tx => {
     pay(tx);
-    return paidBeyond(tx, objectId, neverBilled(tx, objectId, today), today);
+    const never = neverBilled(tx, objectId, today);
+    const beyond = never.received - never.due;
+    return beyond < amount || beyond <= letOff ? paidBeyond(tx, objectId, never, today) : null;
   });
 }
 
