@@ -484,6 +484,21 @@ test.each([
   expect([told!.entered, told!.like?.id]).toEqual([undefined, is ? id : undefined]);
 });
 
+test.each([
+  ['Лена двадцать отдала за Лесную, а не за Садовую', true],
+  ['Лена ещё двадцать отдала за Лесную', false],
+])('«%s», told days later, leads to what stands on her other object: %s', (words, is) => {
+  const {db, deps, object} = openBooks();
+  const [wrong, right] = ['Садовая 5', 'Лесная 3'].map(name =>
+    object(name, {customer_name: 'Лена'}),
+  );
+  const payment = {kind: 'in', category: 'customer_payment', object_id: wrong!} as const;
+  const id = createCashOp(db, {...payment, amount: 20_000_00, op_date: '2026-03-06'}, deps);
+  const paid = [{words, payer: 'Лена', site: 'за Лесную', sum: 20_000_00}];
+  const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: right!}, {});
+  expect([told!.entered, told!.like?.id]).toEqual([undefined, is ? id : undefined]);
+});
+
 test.each<[string, number | null, boolean]>([
   ['купила клей и силикон', null, true],
   ['взяла мешок клея', null, true],

@@ -186,18 +186,21 @@ function isPaidBy(
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
 
-/** «Не Марина дала, а Тимур»: what has been paid by her, on whatever day. */
-function paidByOther(
+/** «Не Марина дала, а Тимур», or «за дачу, а не за офис»: what has been paid by her or there, on whatever day. */
+function paidWrongly(
   db: Database,
   told: ToldSum,
   day: string,
   sites: readonly BuildingObject[],
 ): Entered[] {
-  const {words, payer} = told;
-  if (!payer || !/(?<!\p{L})не\s/iu.test(words)) return [];
+  const {words, payer, site: called} = told;
+  if (!/(?<!\p{L})не\s/iu.test(words)) return [];
+  const isWrong = (right: string | null | undefined, part: BuildingObject) =>
+    right && speaksOf(words, part) && !speaksOf(right, part);
   const others = sites.flatMap(site => {
     const customer = {...site, name: '', address: null};
-    return speaksOf(words, customer) && !speaksOf(payer, customer) ? site.id : [];
+    const place = {...site, customer_name: null};
+    return isWrong(payer, customer) || isWrong(called, place) ? site.id : [];
   });
   const isTheirs = ({object_id}: Entered) => others.includes(object_id ?? '');
   return paymentsOf(db, {...told, day, days: CORRECTED_WITHIN}).filter(isTheirs);
@@ -318,7 +321,7 @@ export function toldMoney(
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const later = paidLater.includes(one.words) ? since : undefined;
     const near = daysOf(one).flatMap(at => read(db, {...one, day: at, days, later, isWrong}));
-    const others = told === 'paid' && !isWrong ? paidByOther(db, one, on, sites) : [];
+    const others = told === 'paid' && !isWrong ? paidWrongly(db, one, on, sites) : [];
     const [first] = [...near, ...others]
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .filter(found => !isElsewhere(one, found))
