@@ -164,13 +164,16 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       const [earlier, since] = [bills.slice(0, at), bills.slice(at)].map(some =>
         some.flatMap(own => own.lines),
       );
-      // In a bill without rooms, a price for one may stand for any work.
+      // In a bill without rooms, a price for one may stand for any work. The billed half of a price stands for no other.
       const ownLinesFor = ({zone, ...line}: ReportLine) =>
         zone
           ? [
               ...agreedSumsFor(lines, {...line, zone}),
               ...lines.filter(
-                own => isRoomPrice(own) && (zone === NO_ZONE || isCalledLike(own.zone!, zone)),
+                own =>
+                  isRoomPrice(own) &&
+                  !isOfSame(own, {...line, zone}) &&
+                  (zone === NO_ZONE || isCalledLike(own.zone!, zone)),
               ),
             ]
           : lines.filter(isAgreedSum);

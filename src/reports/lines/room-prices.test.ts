@@ -27,6 +27,7 @@ import {recordOf, workRows} from './period-model';
 import {changedReports, linesAnew} from './report-changes';
 import {besidePrices, billsOfRooms, chargedTwice, inRoomPrices} from './room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
+import {waitingRooms} from './waiting-rooms';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -688,6 +689,19 @@ test('a room that isn’t finished is put off with its price, and its work isn�
   );
   expect(waiting).toMatchObject([{name: 'Кухня под ключ', price_billed: 140_000_00}]);
   expect(reportTotals(followRoomPrices(next, [...next, ...waiting])).billed).toBe(140_000_00);
+});
+
+test('the billed half of a room’s price doesn’t stand for the other half', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  work(priced('Кухня под ключ', 60_000_00), 1, SECOND.from, {note: 'Кухня'});
+  const isPrice = ({name}: ReportLine) => name === 'Кухня под ключ';
+  const halved = startLines(db, site, SECOND).map(line =>
+    isPrice(line) ? markAdjusted({...line, qty_billed: 0.5}) : line,
+  );
+  send(SECOND, halved);
+  const left = leftOutBefore(db, site, THIRD).filter(({line}) => isPrice(line));
+  const offers = waitingRooms(left, {lines: [], markup: {work: 0, material: 0}});
+  expect(offers.map(({text}) => text)).toEqual([expect.stringContaining('Если пора')]);
 });
 
 test('a price that was put off and then deleted is named by no draft', () => {
