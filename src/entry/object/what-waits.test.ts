@@ -237,7 +237,9 @@ test.each<[string, number, RegExp | null, isLeft: boolean]>([
     const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
     createCashOp(db, {...payment, amount, object_id: site}, deps);
     const named: unknown[] = told ? [expect.stringMatching(told)] : [];
-    expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual(named);
+    // It may be the price that they have agreed on.
+    const less = isLeft ? [expect.stringMatching(/на 300\s₽ меньше.*«Это цена за всё»/)] : [];
+    expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual([...named, ...less]);
     setObjectStatus(db, site, 'done', deps);
     expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isLeft ? named : []);
   },

@@ -170,7 +170,7 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
 }
 
 function paidAhead(db: Database, objectId: string, never: NeverBilled, today: string): Waiting[] {
-  const paid = paidBeyond(db, objectId, never, today);
+  const paid = paidBeyond(db, objectId, never, today, true);
   return paid ? [{...paid, way: reportsWay(objectId)}] : [];
 }
 

@@ -248,6 +248,15 @@ it('asks whether the rest that is paid later belongs to the price for everything
   expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin: 1_200_00});
 });
 
+it('asks before the object is closed whether what came the day after is the price for everything', () => {
+  const {db, site, pay, visit, beyond} = openVisits();
+  visit(MAY, 0);
+  pay(TODAY, 1_000_00);
+  expect(beyond()).toBeNull();
+  const {settle} = paidBeyond(db, site, neverBilled(db, site, TODAY), TODAY, true)!;
+  expect(settle.map(({label}) => label)).toEqual(['Остальное доплатит', 'Это цена за всё']);
+});
+
 it('takes money for no price while the work that it is for isn’t entered yet', () => {
   const {db, deps, site, pay, visit, beyond} = openVisits();
   visit(APRIL, 2_000_00);

@@ -56,6 +56,7 @@ export function paidBeyond(
   objectId: string,
   never: NeverBilled,
   today: string,
+  isClosing = false,
 ): PaidBeyond | null {
   const {due, received, next, work, material} = never;
   const job = next && paidWithoutBill(db, objectId, next);
@@ -78,11 +79,15 @@ export function paidBeyond(
   }
   if (beyond < 0) {
     const days = next ?? lastVerbal(db, objectId)?.period;
-    if (!days || settle.length === 0 || !isJobOver(db, objectId, days)) return null;
+    if (!days || settle.length === 0) return null;
+    // Who transfers the money next day has agreed on it, too, but perhaps on a part of it.
+    const isPaidOnSpot = isJobOver(db, objectId, days);
+    if (!isPaidOnSpot && !isClosing) return null;
     const less = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё».`;
     if (!next) return {text: less, settle};
     const text = `${less} Если остальное отдаст потом, нажмите «Остальное доплатит»: разница встанет в его долг.`;
-    return {text, settle: [...settle, ...payLater(db, objectId, never, today)]};
+    const later = payLater(db, objectId, never, today);
+    return {text, settle: isPaidOnSpot ? [...settle, ...later] : [...later, ...settle]};
   }
   const advice =
     settle.length > 0
