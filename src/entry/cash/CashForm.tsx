@@ -97,11 +97,16 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
           value={category}
           onChange={chosen => enter({category: chosen})}
         />
+        {isOwners && (
+          <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>
+        )}
         {kind === 'in' && category === 'other' && (
           <>
-            <Muted>
-              Заплатили за работу? Выберите «Оплата заказчика»: «Прочее» в маржу не входит.
-            </Muted>
+            {!isOwners && (
+              <Muted>
+                Заплатили за работу? Выберите «Оплата заказчика»: «Прочее» в маржу не входит.
+              </Muted>
+            )}
             <ReturnedGoods />
           </>
         )}
@@ -148,9 +153,6 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
                 value={entry.report ?? ''}
                 onChange={chosen => enter({report: chosen || null})}
               />
-            )}
-            {isOwners && (
-              <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>
             )}
             {isOwners && kind === 'out' && (
               <Muted>
