@@ -97,9 +97,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
           value={category}
           onChange={chosen => enter({category: chosen})}
         />
-        {isOwners && (
-          <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>
-        )}
+        {isOwners && <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>}
         {kind === 'in' && category === 'other' && (
           <>
             {!isOwners && (
