@@ -3,7 +3,7 @@ import {storeContentBundle} from '#/content/pack-store';
 import type {Database} from '#/db/database';
 import {setSetting} from '#/db/settings';
 import {extraLine} from '#/domain';
-import {createCashOp} from '#/ledger/money/cash';
+import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
@@ -139,7 +139,7 @@ it('names what was spent on the object in the days of a report that charges none
   const {db, deps, site, object} = openReportBooks();
   const pay = (note: string, amount: number, object_id = site) => {
     const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id} as const;
-    createCashOp(db, {...op, note, amount}, deps);
+    return createCashOp(db, {...op, note, amount}, deps);
   };
   pay('Доставка по городу', 1200_00);
   pay('контейнер под мусор', 2500_00);
@@ -147,7 +147,7 @@ it('names what was spent on the object in the days of a report that charges none
   pay('доставка дверей', 900_00);
   pay('', 300_00);
   pay('Руслану за день', 2500_00);
-  pay('Парковка', 50_00);
+  const parking = pay('Парковка', 50_00);
   pay('Вернул за лишнее', 500_00);
   pay('Доставка', 700_00, object('Дача'));
   const unbilled = (charged: string, period = MARCH) =>
@@ -168,5 +168,13 @@ it('names what was spent on the object in the days of a report that charges none
   saveSentReport(db, {objectId: site, period: MARCH, lines, format: 'pdf'}, deps);
   deps.at('2026-04-06T09:00:00.000Z');
   pay('Доставка манипулятор', 6000_00);
+  expect(unbilled('Выезд', april)).toEqual(['Доставка манипулятор 6000']);
+  // What that report has passed over is no new expense once it is put right.
+  deps.at('2026-04-06T09:30:00.000Z');
+  const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id: site} as const;
+  const corrected = updateCashOp(db, parking, {...op, note: 'Стоянка', amount: 350_00}, deps);
+  expect(unbilled('Выезд', april)).toEqual(['Доставка манипулятор 6000', 'Прочие расходы 300']);
+  deps.at('2026-04-06T10:00:00.000Z');
+  updateCashOp(db, corrected, {...op, note: 'Стоянка', amount: 50_00}, deps);
   expect(unbilled('Выезд', april)).toEqual(['Доставка манипулятор 6000']);
 });

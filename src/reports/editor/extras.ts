@@ -1,8 +1,9 @@
-import {and, between, eq, gt, isNotNull, isNull, lt, or, sql} from 'drizzle-orm';
+import {and, between, eq, gt, isNotNull, isNull, lt, lte, or, sql} from 'drizzle-orm';
 import {ReportExtrasSchema} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
+import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {contentPacks, reports} from '#/db/schema/records';
 import {getSetting, setJsonSetting} from '#/db/settings';
@@ -24,6 +25,7 @@ import {isCustomerPayment, receivedByObject} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getObject} from '#/ledger/objects/objects';
+import {ancestors} from '#/ledger/trash/versions';
 
 /** A charge beyond the books, such as delivery, as the user last billed it. */
 interface RememberedExtra {
@@ -136,24 +138,41 @@ export function unbilledExpenses(
   {from, to}: Period,
   lines: readonly Pick<ReportLine, 'kind' | 'name'>[],
 ): {name: string; words: string[]; amount: Money}[] {
+  const {id, op_date, note, created_at, deleted_at} = cashOps;
   const isLive = and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
-  const lastSent = db
-    .select({at: sql`max(coalesce(${reports.edited_at}, ${reports.sent_at}))`})
+  const {at: lastSent} = db
+    .select({
+      at: sql<string>`coalesce(max(coalesce(${reports.edited_at}, ${reports.sent_at})), '~')`,
+    })
     .from(reports)
-    .where(and(isLive, isNotNull(reports.sent_at)));
-  const isLate = and(lt(cashOps.op_date, from), gt(cashOps.created_at, lastSent));
-  const spent = db
-    .select({amount: cashOps.amount, note: cashOps.note})
+    .where(and(isLive, isNotNull(reports.sent_at)))
+    .get()!;
+  const isLate = and(lt(op_date, from), gt(created_at, lastSent));
+  const entered = db
+    .select({id, op_date, note, amount: cashOps.amount})
     .from(cashOps)
     .where(
       and(
-        ...[eq(cashOps.object_id, objectId), isNull(cashOps.deleted_at)],
+        ...[eq(cashOps.object_id, objectId), isNull(deleted_at)],
         ...[eq(cashOps.kind, 'out'), eq(cashOps.category, 'other')],
-        or(between(cashOps.op_date, from, to), isLate),
+        or(between(op_date, from, to), isLate),
       ),
     )
     .all()
-    .filter(({note}) => !isReturn(note ?? ''));
+    .filter(op => !isReturn(op.note ?? ''));
+  // What a correction or the trash has made anew stood there when that report went out: only what it has more is late.
+  const late = entered.flatMap(op => (op.op_date < from ? op.id : []));
+  const earlier =
+    late.length > 0 ? ancestors(db, 'cash', late) : new Map<string, ReadonlySet<string>>();
+  const stoodAt = (versions: Iterable<string> = []) =>
+    db
+      .select({amount: cashOps.amount})
+      .from(cashOps)
+      .where(and(isOneOf(id, [...versions]), lte(created_at, lastSent), gt(deleted_at, lastSent)))
+      .get()?.amount ?? 0;
+  const spent = entered.map(op => {
+    return {...op, amount: kopecks(Math.max(0, op.amount - stoodAt(earlier.get(op.id))))};
+  });
   const named = spent.map(({note, amount}) => {
     const words = capitalized(note?.trim() ?? '');
     return {words, amount, name: OF_CUSTOMERS.test(words) ? words : OTHER_EXPENSES};
