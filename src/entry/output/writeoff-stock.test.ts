@@ -547,6 +547,17 @@ test('what stayed as it was is asked about with the work that it is called like'
   expect([isAsked('Саморез', 26, 24), isAsked('Саморез', 26, 26)]).toEqual([false, true]);
 });
 
+test('cable without a norm is asked about once another length was laid', () => {
+  const {db, deps, object} = openBooks();
+  const laying = {name: 'Прокладка вводного кабеля', unit: 'м', price: 150_00} as const;
+  const object_work_id = addObjectWork(db, object(), laying, deps);
+  const [thirty, ten] = [30, 10].map(qty => normedWork(db, [{object_work_id, qty}]));
+  const asked = (name: string, unit: string) =>
+    staleQtyText({name, unit, is_reusable: false}, {qty: 31, normOf: null}, thirty!, ten!);
+  expect(asked('Кабель ВВГнг 5х6', 'м')).toMatch(/31.м, а при таком же расходе нужно 10,333.м\.$/);
+  expect(asked('Прокладка резиновая', 'шт')).toBeNull();
+});
+
 test.each([
   ['ten panels', true, 10, ['«Щит» 10 шт']],
   ['one panel', true, 1, []],

@@ -11,6 +11,7 @@ import {
   qtyWithUnit,
   roundQty,
   summedQty,
+  unitsAgree,
 } from '#/domain';
 import {placesBefore} from '#/ledger/past/history';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -38,7 +39,7 @@ export function isByNorm(norms: NormMaterials, materialId: string, qty: Quantity
 
 /** Work with the material that it takes by the norms. */
 export interface NormedWork {
-  works: readonly (CalledAlso & Pick<WorkVolume, 'object_work_id'>)[];
+  works: readonly (CalledAlso & Pick<WorkVolume, 'object_work_id'> & {unit: string})[];
   volumes: ReadonlyMap<string, Quantity>;
   norms: NormMaterials;
 }
@@ -71,16 +72,24 @@ export function staleQtyText(
   const ofVolume = before.works.filter(work => before.volumes.get(work.object_work_id) === qty);
   const own = alikeMaterials(name, ofVolume);
   const served = own.length > 0 ? own : ofVolume;
+  // For 30 m of laying he has used 31 m of cable.
+  const ofUnit = before.works.filter(work => unitsAgree(work.unit, unit));
+  const [measured] = alikeMaterials(name, ofUnit)
+    .map(({object_work_id: id}) => [before.volumes.get(id) ?? 0, now.volumes.get(id) ?? 0] as const)
+    .filter(([volume, volumeNow]) => volume > 0 && volume !== volumeNow);
   const isOther =
     old === undefined && norm === undefined
       ? (isCalledLike(before) && !isCalledLike(now)) ||
+        measured !== undefined ||
         (served.length > 0 && served.every(work => now.volumes.get(work.object_work_id) !== qty))
       : old !== norm && !isAboutSame(qty, norm ?? 0);
   if (!isOther) return null;
   // Whoever had used more or less than the norm says does so again.
-  const isOwn = old && norm !== undefined && !isAboutSame(qty, old);
+  const [usedFor, neededFor] = old && norm !== undefined ? [old, norm] : (measured ?? [0, 0]);
+  const isOwn = neededFor > 0 && !isAboutSame(qty, old ?? 0);
+  const asNorm = norm === undefined ? '' : `, по норме - ${qtyWithUnit(norm, unit)}`;
   const asBefore = isOwn
-    ? `, а при таком же расходе нужно ${qtyWithUnit(roundQty((qty * norm) / old), unit)}, по норме - ${qtyWithUnit(norm, unit)}`
+    ? `, а при таком же расходе нужно ${qtyWithUnit(roundQty((qty * neededFor) / usedFor), unit)}${asNorm}`
     : '';
   const byNorm = norm === undefined ? '' : `, а по норме нужно ${qtyWithUnit(norm, unit)}`;
   return `«${name}»: объём работ изменился, списание осталось прежним - ${qtyWithUnit(qty, unit)}${asBefore || byNorm}.`;
