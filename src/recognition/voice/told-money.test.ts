@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {teamPayouts} from '#/db/schema/team';
+import {dayFrom} from '#/domain';
 import {openJobReceipt} from '#/entry/receipt/open-receipt';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -12,6 +13,7 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
+import {openToldDays} from '../../../tests/books/told-days';
 import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts';
 import {boughtApart} from './bought-days';
 import {siteOfMoney} from './other-object';
@@ -497,6 +499,22 @@ test.each([
   const paid = [{words, payer: 'Лена', site: 'за Лесную', sum: 20_000_00}];
   const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: right!}, {});
   expect([told!.entered, told!.like?.id]).toEqual([undefined, is ? id : undefined]);
+});
+
+test('a payment whose correction was entered first is entered', () => {
+  const {db, deps, house, dictate} = openToldDays();
+  const paid = (words: string, sum: number, was_sum: number | null) => ({
+    paid: [{words, sum, was_sum, payer: 'Лена', day: DAY}],
+  });
+  const first = dictate(`${DAY}T17:00:00.000Z`, [], [], paid('Лена восемь дала', 8_000_00, null))();
+  const words = 'Лена не восемь, а семь дала';
+  dictate(`${dayFrom(DAY, 1)}T17:00:00.000Z`, [], [], paid(words, 7_000_00, 8_000_00))();
+  const known = () =>
+    toldMoney(db, first.result, 'paid', {day: DAY, objectId: house}, {})[0]!.entered?.id;
+  expect(known()).toBeUndefined();
+  const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;
+  const id = createCashOp(db, {...payment, amount: 7_000_00, op_date: DAY, note: words}, deps);
+  expect(known()).toBe(id);
 });
 
 test.each<[string, number | null, boolean]>([

@@ -352,6 +352,18 @@ export function toldMoney(
     const ofDay = paymentsOf(db, sought).filter(found => !isAnySum || isHis(one, found));
     return ofDay.length === 1 ? ofDay[0] : undefined;
   };
+  /** «Не восемь, а семь дала», told later and entered first. */
+  const correctedLater = (one: ToldSum) => {
+    if (told !== 'paid' || !one.sum) return undefined;
+    const corrections = paidSince(db, day).filter(
+      ({words, was_sum}) => was_sum === one.sum && words !== one.words,
+    );
+    if (corrections.length === 0) return undefined;
+    const sought = {...one, day: namedDay(one.day, day), days: 1, isAnySum: true};
+    return paymentsOf(db, sought).find(({note}) =>
+      corrections.some(({words}) => note?.includes(words)),
+    );
+  };
   // Two visits of a day may cost the same.
   const isForNewWork = ({sum, is_expense}: ToldSum, {created_at}: Entered) =>
     told === 'paid' &&
@@ -393,7 +405,7 @@ export function toldMoney(
     const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;
     const isAgain = before?.isSure && isForNewWork({...rest, sum}, before.found);
     const isKnown = before?.isSure && !isWrong && !isAgain && isOfDay(rest, before.found);
-    const entered = isKnown ? before.found : undefined;
+    const entered = isKnown ? before.found : correctedLater({...rest, sum});
     // Of a purchase that cost more, another sum may name another line.
     const isPart = entered?.purchase_id && sum && aboutSum(sum)[1] < entered.amount;
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
