@@ -7,6 +7,7 @@ import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
+import {createReport} from '#/reports/records/records';
 import {saveSentReport} from '#/reports/sending/sent-reports';
 import {
   countedAlready,
@@ -135,6 +136,20 @@ it.each<[string, {paid?: string[]; works?: string[]; isDone?: boolean}, boolean]
   expect(roundedUp(3_500_00, 1_200_00, isOver)).toBe(isOver ? 2_300_00 : 0);
 });
 
+it('offers no expense again that was entered and charged while its report was a draft', () => {
+  const {db, deps, site} = openReportBooks();
+  const lines = [extraLine('Доставка', 'усл', 1, 800_00)];
+  createReport(db, site, () => lines, deps, MARCH);
+  deps.at('2026-04-06T09:10:00.000Z');
+  const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id: site} as const;
+  createCashOp(db, {...op, note: 'доставка', amount: 800_00}, deps);
+  saveSentReport(db, {objectId: site, period: MARCH, lines, format: 'pdf'}, deps);
+  const april = {from: '2026-04-01', to: '2026-04-05'};
+  expect(unbilledExpenses(db, site, april, [])).toEqual([]);
+  createCashOp(db, {...op, note: 'доставка', amount: 1_900_00}, deps);
+  expect(unbilledExpenses(db, site, april, [])).toMatchObject([{amount: 1_900_00}]);
+});
+
 it('names what was spent on the object in the days of a report that charges none of it', () => {
   const {db, deps, site, object} = openReportBooks();
   const pay = (note: string, amount: number, object_id = site) => {
@@ -168,6 +183,10 @@ it('names what was spent on the object in the days of a report that charges none
   saveSentReport(db, {objectId: site, period: MARCH, lines, format: 'pdf'}, deps);
   deps.at('2026-04-06T09:00:00.000Z');
   pay('Доставка манипулятор', 6000_00);
+  expect(unbilled('Выезд', april)).toEqual(['Доставка манипулятор 6000']);
+  deps.at('2026-04-06T09:10:00.000Z');
+  // Neither is lost once an earlier report goes out anew.
+  saveSentReport(db, {objectId: site, period: MARCH, lines, format: 'pdf'}, deps);
   expect(unbilled('Выезд', april)).toEqual(['Доставка манипулятор 6000']);
   // What that report has passed over is no new expense once it is put right.
   deps.at('2026-04-06T09:30:00.000Z');

@@ -1,4 +1,4 @@
-import {and, between, eq, gt, isNotNull, isNull, lt, lte, or, sql} from 'drizzle-orm';
+import {and, between, desc, eq, gt, isNotNull, isNull, lt, lte, or} from 'drizzle-orm';
 import {ReportExtrasSchema} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -20,6 +20,7 @@ import {
   sentTotal,
   sumKopecks,
 } from '#/domain';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import {amountToStore} from '#/ledger/limits';
 import {isCustomerPayment, receivedByObject} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
@@ -127,27 +128,21 @@ const OF_CUSTOMERS =
 
 const OTHER_EXPENSES = 'Прочие расходы';
 
+interface Expense {
+  date: string;
+  words: string;
+  /** Under which it is named. */
+  name: string;
+  amount: Money;
+}
+
 /**
- * What was spent on the object beside material in the days of a report, and before them since the last one went out, by
- * what it was spent on: delivery, a container for waste. Without what the report charges: a line that bears the name of
- * one expense stands for that alone, any other one for all that it speaks of.
+ * What was spent on the object beside material in these days, and before them since the last report was begun: a new
+ * version of an earlier one offers no expenses.
  */
-export function unbilledExpenses(
-  db: Database,
-  objectId: string,
-  {from, to}: Period,
-  lines: readonly Pick<ReportLine, 'kind' | 'name'>[],
-): {name: string; words: string[]; amount: Money}[] {
+function expensesFor(db: Database, objectId: string, {from, to}: Period, begun: string): Expense[] {
   const {id, op_date, note, created_at, deleted_at} = cashOps;
-  const isLive = and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
-  const {at: lastSent} = db
-    .select({
-      at: sql<string>`coalesce(max(coalesce(${reports.edited_at}, ${reports.sent_at})), '~')`,
-    })
-    .from(reports)
-    .where(and(isLive, isNotNull(reports.sent_at)))
-    .get()!;
-  const isLate = and(lt(op_date, from), gt(created_at, lastSent));
+  const isLate = and(lt(op_date, from), gt(created_at, begun));
   const entered = db
     .select({id, op_date, note, amount: cashOps.amount})
     .from(cashOps)
@@ -160,33 +155,67 @@ export function unbilledExpenses(
     )
     .all()
     .filter(op => !isReturn(op.note ?? ''));
-  // What a correction or the trash has made anew stood there when that report went out: only what it has more is late.
   const late = entered.flatMap(op => (op.op_date < from ? op.id : []));
-  const earlier =
-    late.length > 0 ? ancestors(db, 'cash', late) : new Map<string, ReadonlySet<string>>();
-  const stoodAt = (versions: Iterable<string> = []) =>
+  const earlier = late.length > 0 ? ancestors(db, 'cash', late) : null;
+  // A correction or the trash has made it anew: only what it has more since then is late.
+  const amountThen = (version: string) =>
     db
       .select({amount: cashOps.amount})
       .from(cashOps)
-      .where(and(isOneOf(id, [...versions]), lte(created_at, lastSent), gt(deleted_at, lastSent)))
+      .where(
+        and(
+          isOneOf(id, [...(earlier?.get(version) ?? [])]),
+          ...[lte(created_at, begun), gt(deleted_at, begun)],
+        ),
+      )
       .get()?.amount ?? 0;
-  const spent = entered.map(op => {
-    return {...op, amount: kopecks(Math.max(0, op.amount - stoodAt(earlier.get(op.id))))};
+  return entered.map(op => {
+    const words = capitalized(op.note?.trim() ?? '');
+    const name = OF_CUSTOMERS.test(words) ? words : OTHER_EXPENSES;
+    const amount = kopecks(Math.max(0, op.amount - amountThen(op.id)));
+    return {date: op.op_date, words, name, amount};
   });
-  const named = spent.map(({note, amount}) => {
-    const words = capitalized(note?.trim() ?? '');
-    return {words, amount, name: OF_CUSTOMERS.test(words) ? words : OTHER_EXPENSES};
-  });
-  const charged = lines.filter(({kind}) => kind === 'extra').map(({name}) => name);
+}
+
+/**
+ * The expenses that the customer may pay for, by what it was spent on: delivery, a container for waste. Without what the
+ * report charges: a line that bears the name of one expense stands for that alone, any other one for all that it speaks of.
+ */
+export function unbilledExpenses(
+  db: Database,
+  objectId: string,
+  period: Period,
+  lines: readonly Pick<ReportLine, 'kind' | 'name'>[],
+): {name: string; words: string[]; amount: Money}[] {
+  const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
+  const [last] = db
+    .select({id: reports.id, begun: reports.created_at})
+    .from(reports)
+    .where(and(eq(reports.object_id, objectId), isSent))
+    .orderBy(desc(reports.created_at))
+    .limit(1)
+    .all();
+  const spent = expensesFor(db, objectId, period, last?.begun ?? '~');
+  const isExtra = ({kind}: Pick<ReportLine, 'kind'>) => kind === 'extra';
+  // It may have been entered and charged while the last report was a draft.
+  const before = last ? storedLines(db, last.id).filter(isExtra) : [];
+  const isChargedBefore = ({date, name, words, amount}: Expense) =>
+    date < period.from &&
+    before.some(
+      line =>
+        [name, words].includes(line.name) &&
+        lineAmount(line.qty_billed, line.price_billed) >= amount,
+    );
+  const charged = lines.filter(isExtra).map(({name}) => name);
   const ofAll = charged.filter(
-    line => !named.some(({name, words}) => [name, words].includes(line)),
+    line => !spent.some(({name, words}) => [name, words].includes(line)),
   );
-  const isCharged = ({name, words}: (typeof named)[number]) =>
+  const isCharged = ({name, words}: Expense) =>
     charged.includes(name) ||
     charged.includes(words) ||
     ofAll.some(line => nameScore(words, line) > 0);
   const left = groupBy(
-    named.filter(one => !isCharged(one)),
+    spent.filter(one => !isCharged(one) && !isChargedBefore(one)),
     ({name}) => name,
   );
   return Array.from(left, ([name, ops]) => {
