@@ -16,8 +16,8 @@ import {
   paidBeyondBills,
   rememberExtra,
   roundedUp,
-  unbilledExpenses,
 } from './extras';
+import {unbilledExpenses} from './unbilled-expenses';
 
 const deps = fixedDeps('2026-03-31T09:00:00.000Z');
 let db: Database;
@@ -177,6 +177,8 @@ it('names what was spent on the object in the days of a report that charges none
   expect(unbilled('Доставка')).toEqual([waste, rest]);
   expect(unbilled('Доставка дверей')).toEqual([city, waste, rest]);
   expect(unbilled('Вывоз мусора')).toEqual([city, doors, rest]);
+  // One of both containers was charged when only that had come.
+  expect(unbilled('Контейнер под мусор')).toEqual([city, 'Контейнер под мусор 3100', doors, rest]);
   const april = {from: '2026-04-01', to: '2026-04-05'};
   expect(unbilled('Выезд', april)).toEqual([]);
   const lines = [extraLine('Выезд', 'усл', 1, 900_00)];

@@ -1,32 +1,18 @@
-import {and, between, desc, eq, gt, isNotNull, isNull, lt, lte, or} from 'drizzle-orm';
+import {and, between, eq, isNull} from 'drizzle-orm';
 import {ReportExtrasSchema} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
-import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
-import {contentPacks, reports} from '#/db/schema/records';
+import {contentPacks} from '#/db/schema/records';
 import {getSetting, setJsonSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period, ReportLine} from '#/domain';
-import {
-  capitalized,
-  formatRub,
-  groupBy,
-  isWorthReminding,
-  kopecks,
-  lineAmount,
-  nameScore,
-  sentTotal,
-  sumKopecks,
-} from '#/domain';
-import {storedLines} from '#/ledger/bills/stored-lines';
+import {formatRub, isWorthReminding, kopecks, lineAmount, sentTotal} from '#/domain';
 import {amountToStore} from '#/ledger/limits';
 import {isCustomerPayment, receivedByObject} from '#/ledger/money/cash';
-import {isReturn} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getObject} from '#/ledger/objects/objects';
-import {ancestors} from '#/ledger/trash/versions';
 
 /** A charge beyond the books, such as delivery, as the user last billed it. */
 interface RememberedExtra {
@@ -120,108 +106,6 @@ export function rememberExtra(db: Database, extra: RememberedExtra, deps: Servic
   const others = readMine(db).filter(own => lineKey(own) !== lineKey(latest));
   const kept = [latest, ...others].slice(0, MOST_REMEMBERED);
   setJsonSetting(db, REMEMBERED, kept, deps);
-}
-
-/** Customers pay for these. All else may be a helper's pay, which is none of theirs, and is named at once. */
-const OF_CUSTOMERS =
-  /достав|подъ[её]м|погруз|разгруз|грузчик|манипулятор|мусор|контейнер|вывоз|аренд/iu;
-
-const OTHER_EXPENSES = 'Прочие расходы';
-
-interface Expense {
-  date: string;
-  words: string;
-  /** Under which it is named. */
-  name: string;
-  amount: Money;
-}
-
-/**
- * What was spent on the object beside material in these days, and before them since the last report was begun: a new
- * version of an earlier one offers no expenses.
- */
-function expensesFor(db: Database, objectId: string, {from, to}: Period, begun: string): Expense[] {
-  const {id, op_date, note, created_at, deleted_at} = cashOps;
-  const isLate = and(lt(op_date, from), gt(created_at, begun));
-  const entered = db
-    .select({id, op_date, note, amount: cashOps.amount})
-    .from(cashOps)
-    .where(
-      and(
-        ...[eq(cashOps.object_id, objectId), isNull(deleted_at)],
-        ...[eq(cashOps.kind, 'out'), eq(cashOps.category, 'other')],
-        or(between(op_date, from, to), isLate),
-      ),
-    )
-    .all()
-    .filter(op => !isReturn(op.note ?? ''));
-  const late = entered.flatMap(op => (op.op_date < from ? op.id : []));
-  const earlier = late.length > 0 ? ancestors(db, 'cash', late) : null;
-  // A correction or the trash has made it anew: only what it has more since then is late.
-  const amountThen = (version: string) =>
-    db
-      .select({amount: cashOps.amount})
-      .from(cashOps)
-      .where(
-        and(
-          isOneOf(id, [...(earlier?.get(version) ?? [])]),
-          ...[lte(created_at, begun), gt(deleted_at, begun)],
-        ),
-      )
-      .get()?.amount ?? 0;
-  return entered.map(op => {
-    const words = capitalized(op.note?.trim() ?? '');
-    const name = OF_CUSTOMERS.test(words) ? words : OTHER_EXPENSES;
-    const amount = kopecks(Math.max(0, op.amount - amountThen(op.id)));
-    return {date: op.op_date, words, name, amount};
-  });
-}
-
-/**
- * The expenses that the customer may pay for, by what it was spent on: delivery, a container for waste. Without what the
- * report charges: a line that bears the name of one expense stands for that alone, any other one for all that it speaks of.
- */
-export function unbilledExpenses(
-  db: Database,
-  objectId: string,
-  period: Period,
-  lines: readonly Pick<ReportLine, 'kind' | 'name'>[],
-): {name: string; words: string[]; amount: Money}[] {
-  const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
-  const [last] = db
-    .select({id: reports.id, begun: reports.created_at})
-    .from(reports)
-    .where(and(eq(reports.object_id, objectId), isSent))
-    .orderBy(desc(reports.created_at))
-    .limit(1)
-    .all();
-  const spent = expensesFor(db, objectId, period, last?.begun ?? '~');
-  const isExtra = ({kind}: Pick<ReportLine, 'kind'>) => kind === 'extra';
-  // It may have been entered and charged while the last report was a draft.
-  const before = last ? storedLines(db, last.id).filter(isExtra) : [];
-  const isChargedBefore = ({date, name, words, amount}: Expense) =>
-    date < period.from &&
-    before.some(
-      line =>
-        [name, words].includes(line.name) &&
-        lineAmount(line.qty_billed, line.price_billed) >= amount,
-    );
-  const charged = lines.filter(isExtra).map(({name}) => name);
-  const ofAll = charged.filter(
-    line => !spent.some(({name, words}) => [name, words].includes(line)),
-  );
-  const isCharged = ({name, words}: Expense) =>
-    charged.includes(name) ||
-    charged.includes(words) ||
-    ofAll.some(line => nameScore(words, line) > 0);
-  const left = groupBy(
-    spent.filter(one => !isCharged(one) && !isChargedBefore(one)),
-    ({name}) => name,
-  );
-  return Array.from(left, ([name, ops]) => {
-    const words = [...new Set(ops.flatMap(op => op.words || []))];
-    return {name, words, amount: sumKopecks(ops.map(({amount}) => amount))};
-  }).filter(({amount}) => isWorthReminding(amount));
 }
 
 /** While work goes on, more is an advance. */

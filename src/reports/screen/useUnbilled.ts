@@ -19,7 +19,8 @@ import {
   visibleLines,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
-import {isJobOver, paidBeyondBills, roundedUp, unbilledExpenses} from '#/reports/editor/extras';
+import {isJobOver, paidBeyondBills, roundedUp} from '#/reports/editor/extras';
+import {unbilledExpenses} from '#/reports/editor/unbilled-expenses';
 import {addLine, leaveOutWorks, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork, usualMarkup} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
