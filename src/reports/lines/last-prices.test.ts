@@ -1,10 +1,10 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {overrideLinePrice} from '#/domain';
+import {extraLine, overrideLinePrice} from '#/domain';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createReport} from '#/reports/records/records';
-import {sendReport} from '#/reports/sending/sent-reports';
+import {saveSentReport, sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {atLastPrices, lastBilledWork, usualMarkup} from './last-prices';
@@ -76,10 +76,20 @@ it.each<[string, (line: ReportLine) => ReportLine, number | null]>([
 });
 
 it('names the markup of the last customer on a bill that has none', () => {
-  const {db, deps, site, object} = openTiling(asListed);
-  const next = object('Баумана');
+  const {db, deps, object} = openReportBooks();
+  const [site, next] = [object('Дом'), object('Баумана')];
+  const bill = (objectId: string, kind: 'work' | 'material', from: string) => {
+    const line = {...extraLine('Кабель', 'м', 10, 100_00), kind};
+    const period = {from, to: from};
+    saveSentReport(db, {objectId, period, lines: [line], format: 'pdf'}, deps);
+  };
+  bill(site, 'material', '2026-03-01');
   expect(usualMarkup(db, next)).toBeNull();
   setObjectMarkup(db, site, 'material', 15, deps);
+  deps.at('2026-04-06T09:00:00.000Z');
+  // A week of chasing walls.
+  bill(next, 'work', '2026-03-02');
   expect(usualMarkup(db, next)).toEqual({name: 'Дом', percent: 15});
+  expect(usualMarkup(db, object('Сарай'))).toEqual({name: 'Дом', percent: 15});
   expect(usualMarkup(db, site)).toBeNull();
 });

@@ -1,7 +1,8 @@
-import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
+import {and, desc, eq, exists, gt, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
 import {objects} from '#/db/schema/ledger';
-import {reports} from '#/db/schema/records';
+import {reportLines, reports} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {
   carryAdjustments,
@@ -33,16 +34,26 @@ export function usualMarkup(
   db: Database,
   objectId: string,
 ): {name: string; percent: number} | null {
-  if (sentPeriods(db, objectId).length > 0) return null;
-  const last = db
+  const {report_id, kind, qty_billed, deleted_at} = reportLines;
+  const isMaterial = and(eq(kind, 'material'), gt(qty_billed, 0), isNull(deleted_at));
+  const material = db
+    .select()
+    .from(reportLines)
+    .where(and(eq(report_id, reports.id), isMaterial));
+  const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
+  // The first bill may have been for work alone.
+  const [last] = db
     .select({name: objects.name, percent: objects.markup_materials_pct})
     .from(reports)
     .innerJoin(objects, eq(objects.id, reports.object_id))
-    .where(and(isOwnObject(objects.id), isNotNull(reports.sent_at), isNull(reports.deleted_at)))
+    .where(and(isOwnObject(objects.id), isSent, exists(material)))
     .orderBy(desc(reports.sent_at))
     .limit(1)
     .all();
-  return last.find(({percent}) => percent > 0) ?? null;
+  const isFirst = !sentPeriods(db, objectId).some(({id}) =>
+    hasAny(db, reportLines, and(eq(report_id, id), isMaterial)),
+  );
+  return isFirst && last && last.percent > 0 ? last : null;
 }
 
 /**
