@@ -35,7 +35,7 @@ import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
-import {ownAtSource, readMove} from './move-form';
+import {destinations, ownAtSource, readMove} from './move-form';
 import type {MoveParams, OpenedMove} from './open-move';
 import {openMove} from './open-move';
 
@@ -72,9 +72,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     {still: true},
   );
   const {from, to, qty} = entry;
-  const objects = places.filter(
-    ({id, status}) => status === 'active' && repaid.get(id) === repaid.get(from),
-  );
+  const objects = destinations(places, start).filter(({id}) => repaid.get(id) === repaid.get(from));
   const date = dateState(entry.date, typed => enter({date: typed}));
 
   const material = materials.find(({id}) => id === entry.material_id);

@@ -3,7 +3,7 @@ import {createMove, deleteMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {openBooks} from '../../../tests/books/books';
 import type {MoveEntry} from './move-form';
-import {ownAtSource, readMove} from './move-form';
+import {destinations, ownAtSource, readMove} from './move-form';
 import {openMove} from './open-move';
 
 const TODAY = '2026-03-10';
@@ -79,4 +79,14 @@ it('is ready with a material, a destination, a quantity above zero and a date', 
     ...['', '0', '-1', '1,5,0', '0,0001'].map(qty => ({qty})),
   ];
   for (const change of missing) expect(readMove({...entry, ...change}, TODAY)).toBeNull();
+});
+
+it('can bring something back to the finished object that it was opened for', () => {
+  const [house, flat, dacha] = (['active', 'done', 'done'] as const).map((status, i) => {
+    return {id: `${i}`, status};
+  });
+  const {start} = openMove(openBooks().db, {}, TODAY)!;
+  const places = [house!, flat!, dacha!];
+  expect(destinations(places, start)).toEqual([house]);
+  expect(destinations(places, {...start, from: flat!.id})).toEqual([house, flat]);
 });

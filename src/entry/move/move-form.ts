@@ -1,5 +1,6 @@
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import type {MoveInput, StockMove} from '#/ledger/stock/moves';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {ChosenPlace} from '#/widgets/places/place-options';
@@ -22,6 +23,15 @@ export function ownAtSource(
   const comesBack = edited?.material_id === material_id && edited.from_object_id === from;
   return comesBack ? roundQty(lying + edited.qty) : lying;
 }
+
+/**
+ * Objects in work, and the finished one that the form was opened for: its last work may come from a crew when its
+ * leftovers have gone elsewhere.
+ */
+export const destinations = <Place extends Pick<BuildingObject, 'id' | 'status'>>(
+  places: readonly Place[],
+  {from, to}: Pick<MoveEntry, 'from' | 'to'>,
+): Place[] => places.filter(({id, status}) => status === 'active' || [from, to].includes(id));
 
 /** Null while something is missing. */
 export function readMove(
