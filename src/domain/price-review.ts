@@ -1,5 +1,6 @@
 import {groupBy} from './group-by';
 import type {Money} from './money';
+import {namesOf} from './name-search';
 import {headingKey, headingOf} from './price-headings';
 import type {Matched} from './price-places';
 import {originsOf, possiblePlaces} from './price-places';
@@ -290,7 +291,8 @@ function matchIncoming(
 }
 
 function likeness({name, unit}: IncomingRow, ref: WorkRef): WorkMatch & {kind: 'similar'} {
-  const score = workNameKey(name) === workNameKey(ref.name) ? 1 : nameSimilarity(name, ref.name);
+  const isNamesake = namesOf(ref).some(own => workNameKey(own) === workNameKey(name));
+  const score = isNamesake ? 1 : nameSimilarity(name, ref.name);
   return {kind: 'similar', ref, score, unitDiffers: !unitsAgree(unit, ref.unit)};
 }
 

@@ -1,9 +1,9 @@
+import type {CalledAlso} from './name-search';
 import {trimEnd} from './trim-end';
 
 /** A known work that a typed, dictated or imported name is matched against. */
-export interface KnownWork {
+export interface KnownWork extends CalledAlso {
   id: string;
-  name: string;
   unit: string;
 }
 
@@ -147,6 +147,7 @@ export class WorkIndex<Ref extends KnownWork> {
   private readonly works: {ref: Ref; stemCount: number}[] = [];
   private readonly byId = new Map<string, Ref>();
   private readonly byName = new Map<string, Ref[]>();
+  private readonly byOtherName = new Map<string, Ref[]>();
   private readonly positionsByStem = new Map<string, number[]>();
   /** By the name that they share but for what stands in brackets behind it. */
   private readonly toldApart = new Map<string, HeadedWork<Ref>[]>();
@@ -160,6 +161,7 @@ export class WorkIndex<Ref extends KnownWork> {
     const position = this.works.push({ref, stemCount: stems.size}) - 1;
     if (!this.byId.has(ref.id)) this.byId.set(ref.id, ref);
     append(this.byName, workNameKey(ref.name), ref);
+    for (const name of ref.other_names ?? []) append(this.byOtherName, workNameKey(name), ref);
     const [, bareName, heading] = TOLD_APART.exec(ref.name) ?? [];
     if (bareName && heading) {
       append(this.toldApart, workNameKey(bareName), {heading, work: ref});
@@ -197,7 +199,8 @@ export class WorkIndex<Ref extends KnownWork> {
   }
 
   private namesakes(name: string): readonly Ref[] {
-    return this.byName.get(workNameKey(name)) ?? [];
+    const key = workNameKey(name);
+    return this.byName.get(key) ?? this.byOtherName.get(key) ?? [];
   }
 
   private mostSimilar({name, unit, heading = ''}: WorkToMatch): WorkMatch<Ref> {

@@ -112,7 +112,7 @@ it('finds a work by the name of one that was joined to it', () => {
     ...workCandidates('поставил стаканы', works, null),
   ];
   expect(found.map(({id}) => id)).toEqual([line, line]);
-  expect(buildVoiceContext(db, house).works).toMatchObject([
-    {name: 'Электроточка, он же Подрозетник, он же Стакан'},
-  ]);
+  const told = [{name: 'Электроточка, он же Подрозетник, он же Стакан'}];
+  expect(buildVoiceContext(db, house).works).toMatchObject(told);
+  expect(buildPriceImportContext(db).works).toMatchObject(told);
 });

@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {isOwnObject} from '#/ledger/crews/links';
+import {joinedNames} from '#/ledger/crews/material-names';
 import type {KnownWork, WorkRef} from '#/domain';
 import {WorkIndex} from '#/domain';
 import {hideWorkType} from '#/ledger/trash/deletion';
@@ -32,6 +33,12 @@ export function nameableWorks(db: Database, objectId: string | null = null): Wor
     if (!byId.has(work.id)) byId.set(work.id, work);
   }
   return [...byId.values()];
+}
+
+/** Found by the names of those that were joined to them, too, where the user looks at the match. */
+export function alsoByJoinedNames(db: Database, works: readonly WorkRef[]): WorkRef[] {
+  const joined = joinedNames(db, works, 'works');
+  return works.map(work => ({...work, other_names: joined.get(work.id)}));
 }
 
 function worksOfObject(db: Database, objectId: string): WorkRef[] {

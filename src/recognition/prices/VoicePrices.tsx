@@ -7,8 +7,10 @@ import {becomesNew, pricePerUnit} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {isAppActive} from '#/platform/app-state';
 import {deleteFile} from '#/platform/kept-files';
+import type {KnownPrices} from '#/recognition/contexts';
+import {toldPrices} from '#/recognition/contexts';
 import {keloClient} from '#/server/clients';
-import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
+import type {VoicePricesResult} from '#/server/formats/voice';
 import {isOffline} from '#/server/errors';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {attempt} from '#/ui/errors/show-error';
@@ -39,7 +41,7 @@ export type VoicePricesHost = (parts: {
 }) => ReactNode;
 
 type VoicePricesProps = {
-  buildContext: () => VoicePricesContext;
+  buildContext: () => KnownPrices;
   /** Tells whether the changes were saved. */
   onSave: (changes: readonly PriceChange[], updates: readonly PriceUpdate[]) => boolean;
   big?: boolean;
@@ -122,7 +124,8 @@ export function VoicePrices({
   };
   const recognise = async (clip: VoiceClip) => {
     const context = buildContext();
-    const result = await keloClient().voicePrices({...clip, name: 'prices.m4a'}, context);
+    const recording = {...clip, name: 'prices.m4a'};
+    const result = await keloClient().voicePrices(recording, toldPrices(context));
     const works = inObject?.();
     // The user may have answered while the recording was out.
     const standing = latestRows.current;

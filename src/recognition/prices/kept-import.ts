@@ -1,4 +1,4 @@
-import {eq, sql} from 'drizzle-orm';
+import {inArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {settings} from '#/db/schema/records';
@@ -7,6 +7,7 @@ import {openRows, reviewChanges} from '#/domain';
 import {idNow} from '#/ledger/successors';
 import type {ImportOutcome} from './apply-import';
 import type {ImportPlan} from './price-import';
+import {PRICE_LINES} from './price-lines';
 
 /** A price list under review. */
 export interface OpenImport {
@@ -53,12 +54,12 @@ export function keepImport(db: Database, left: OpenImport | null, deps: ServiceD
 }
 
 /**
- * The kept one goes on with the work or material that another was merged into, as does the one on the
- * screen. Part of the caller's transaction.
+ * The kept one goes on with the work or material that another was merged into, as do the one on the
+ * screen and the lists loaded later. Part of the caller's transaction.
  */
 export function renameInImport(tx: Database, fromId: string, toId: string): void {
   tx.update(settings)
     .set({value: sql`replace(${settings.value}, ${fromId}, ${toId})`})
-    .where(eq(settings.key, SETTING))
+    .where(inArray(settings.key, [SETTING, PRICE_LINES]))
     .run();
 }

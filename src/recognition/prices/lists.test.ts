@@ -1,10 +1,12 @@
 import {expect, test} from 'vitest';
+import {mergeWorkTypes} from '#/assistant/audit/merge-works';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {ReviewRow} from '#/domain';
 import {bulk, openRows} from '#/domain';
 import {applyPriceChanges} from '#/ledger/prices/default-prices';
-import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {createWorkType, listWorkTypes, renameWorkType} from '#/ledger/prices/work-types';
+import {forgetSuccessors} from '#/ledger/successors';
 import {buildPricesContext} from '#/recognition/contexts';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {PriceImportResultSchema} from '#/server/formats/price-import';
@@ -627,4 +629,52 @@ test('the ceiling may also be where the known prices have risen, and the user ca
     {added: 4, replaced: 0},
     {added: 0, replaced: 4},
   ]);
+});
+
+/** The app has started anew since, and no object has either work. */
+function joinedBooks() {
+  const db = memoryDb();
+  const deps = fixedDeps();
+  const priced = (name: string, rubles: number) =>
+    createWorkType(db, {name, unit: 'м²', default_price: rubles * 100}, deps);
+  const [kept, dropped] = [priced('Монтаж смесителя', 1200), priced('Установка смесителя', 1500)];
+  const join = () => {
+    mergeWorkTypes(db, kept, dropped, deps);
+    forgetSuccessors();
+  };
+  const prices = () =>
+    listWorkTypes(db).map(({name, default_price}) => [name, default_price / 100]);
+  return {db, deps, dropped, join, prices};
+}
+
+test.each([fromFile, fromDictation, fromTemplate])(
+  'the name of a joined work brings its price to the kept one',
+  way => {
+    const {db, deps, join, prices} = joinedBooks();
+    join();
+    const {rows, save} = way(db, [work('Установка смесителя', 1600)]);
+    expect(rows).toMatchObject([{status: 'change', name: 'Монтаж смесителя', accept: true}]);
+    save(rows, deps);
+    expect(prices()).toEqual([['Монтаж смесителя', 1600]]);
+
+    const both = way(db, [work('Монтаж смесителя', 1600), work('Установка смесителя', 1800)]);
+    expect([...openRows(both.rows)].map(({name}) => name)).toEqual(['Установка смесителя']);
+    const answered = both.rows.map(row => answerSimilar(row, true));
+    expect(both.save(answered, deps)).toEqual({saved: 1, rest: []});
+    expect(prices()).toEqual([
+      ['Монтаж смесителя', 1600],
+      ['Установка смесителя', 1800],
+    ]);
+  },
+);
+
+test('the line of a list goes on to mean a work that was renamed and joined to another', () => {
+  const {db, deps, dropped, join, prices} = joinedBooks();
+  const load = (rubles: number) => savePlan(db, planOf(db, [work('Кран', rubles)]), deps);
+  renameWorkType(db, dropped, 'Кран', deps);
+  load(1400);
+  renameWorkType(db, dropped, 'Установка смесителя', deps);
+  join();
+  load(1600);
+  expect(prices()).toEqual([['Монтаж смесителя', 1600]]);
 });

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
 import {buildReview, headingOf, lineKey, mapById, unitsAgree} from '#/domain';
-import {nameableWorks} from '#/ledger/prices/works-by-name';
+import {alsoByJoinedNames, nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {cardMeant} from '#/recognition/matching';
 import type {PriceImportResult} from '#/server/formats/price-import';
@@ -71,7 +71,7 @@ export function planRows(
   rows: readonly IncomingRow[],
   source: ReviewSource,
 ): ReviewRow[] {
-  return buildReview(rows, nameableWorks(db), source, workOrigins(db));
+  return buildReview(rows, alsoByJoinedNames(db, nameableWorks(db)), source, workOrigins(db));
 }
 
 export function planImport(

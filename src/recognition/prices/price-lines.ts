@@ -7,13 +7,13 @@ import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {EarlierLines, WorkOrigins} from '#/domain';
 import {idsSince} from '#/ledger/successors';
 
-const SETTING = 'price_lines';
+export const PRICE_LINES = 'price_lines';
 const Lines = z.record(z.string(), z.string()).catch({});
 
 /** The works that the lines of earlier price lists have come to mean, as they are now. */
 function earlierLines(db: Database): Map<string, string> {
   const now = idsSince(db);
-  const lines = Object.entries(Lines.parse(getJsonSetting(db, SETTING)));
+  const lines = Object.entries(Lines.parse(getJsonSetting(db, PRICE_LINES)));
   return new Map(lines.map(([line, id]) => [line, now(id)]));
 }
 
@@ -31,5 +31,5 @@ export function workOrigins(db: Database): WorkOrigins {
 export function rememberLines(db: Database, lines: EarlierLines, deps: ServiceDeps): void {
   if (lines.size === 0) return;
   const all = new Map([...earlierLines(db), ...lines]);
-  setJsonSetting(db, SETTING, Object.fromEntries(all), deps);
+  setJsonSetting(db, PRICE_LINES, Object.fromEntries(all), deps);
 }

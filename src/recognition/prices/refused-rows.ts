@@ -9,7 +9,8 @@ import {knownWork} from './review-row';
  * has given a name or a price that won't do. Each is set against the list as it is now and says why.
  */
 export function refusedRows(rows: readonly ReviewRow[], refs: readonly WorkRef[]): ReviewRow[] {
-  const known = new WorkIndex(refs);
+  // A new work may bear the name of one that was joined to another.
+  const known = new WorkIndex(refs.map(({other_names: _, ...ref}) => ref));
   const byId = mapById(refs);
   const disputed = disputedRows(rows);
   return rows

@@ -2,7 +2,8 @@ import type {IncomingRow, ReviewRow, WorkRef} from '#/domain';
 import {buildReview, normalizeUnit, savedRows, unitsAgree, workNameKey} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {unitToStore} from '#/ledger/prices/work-types';
-import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
+import type {KnownPrices} from '#/recognition/contexts';
+import type {VoicePricesResult} from '#/server/formats/voice';
 import {refusedRows, restOfRows} from './refused-rows';
 import type {ChangeCounts} from './review-row';
 import {knownWork} from './review-row';
@@ -19,7 +20,7 @@ function incomingFromVoice({prices}: VoicePricesResult): IncomingRow[] {
   }));
 }
 
-function refsOf({works}: VoicePricesContext): WorkRef[] {
+function refsOf({works}: KnownPrices): WorkRef[] {
   return works.flatMap(work => {
     const unit = normalizeUnit(work.unit);
     return unit ? {...work, unit} : [];
@@ -42,7 +43,7 @@ function markAdds(rows: readonly ReviewRow[], inObject?: ObjectWorks): ReviewRow
 /** What was dictated, before what stands there from earlier: a work said again takes its new price. */
 export function dictatedRows(
   result: VoicePricesResult,
-  context: VoicePricesContext,
+  context: KnownPrices,
   {inObject, standing = []}: {inObject?: ObjectWorks; standing?: readonly ReviewRow[]} = {},
 ): ReviewRow[] {
   const again = new Set<ReviewRow>();
@@ -98,7 +99,7 @@ export function countDictated(rows: readonly ReviewRow[], inObject?: ObjectWorks
 }
 
 /** What saving writes, set against the works as they are by then, and what goes on waiting for the user. */
-export function dictatedToSave(rows: readonly ReviewRow[], context: VoicePricesContext) {
+export function dictatedToSave(rows: readonly ReviewRow[], context: KnownPrices) {
   const refused = refusedRows(rows, refsOf(context));
   const left = new Set(refused.map(({key}) => key));
   return {
