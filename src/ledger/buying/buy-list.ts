@@ -125,6 +125,13 @@ export const isOpen = and(isNull(buyItems.done_at), isNull(buyItems.deleted_at),
 
 const isInWarehouse = isNull(materialStock.object_id);
 
+/** What was brought to the warehouse for the item and has made it smaller: a done item as old as the rest. */
+const cameForIt = sql`(
+  SELECT total(part.qty) FROM ${buyItems} part
+  JOIN ${purchases} ON ${purchases.id} = part.done_purchase_id AND ${purchases.object_id} IS NULL
+  WHERE part.material_id = ${buyItems.material_id} AND part.created_at = ${buyItems.created_at}
+    AND part.done_at IS NOT NULL AND part.deleted_at IS NULL)`;
+
 export function buyRows(db: Database, condition: SQL | undefined) {
   return db
     .select({
@@ -141,7 +148,7 @@ export function buyRows(db: Database, condition: SQL | undefined) {
       note: buyItems.note,
       created_at: buyItems.created_at,
       done_at: buyItems.done_at,
-      in_warehouse: materialStock.own_qty,
+      in_warehouse: sql<Quantity | null>`round(${materialStock.own_qty} - ${cameForIt}, 3)`,
     })
     .from(buyItems)
     .leftJoin(objects, eq(objects.id, buyItems.object_id))

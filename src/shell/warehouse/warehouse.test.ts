@@ -83,6 +83,21 @@ test('a buy item says how much, where to, by when, what to mind and what lies in
   expect(buySubtitle({...item!, qty: null, due_date: null}, {underObject: true})).toBe('чёрный');
 });
 
+test('what was bought for an item and has made it smaller is not offered for its rest', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [cottage, pipe, cable] = [object('Дача'), material({name: 'Труба'}), material()];
+  buy(cable, 15, 70_00);
+  for (const material_id of [pipe, cable]) {
+    const wish = {name: '', material_id, qty: 50, object_id: cottage, who: 'self' as const};
+    addBuyItem(db, wish, deps);
+    deps.at('2026-03-10T10:00:00.000Z');
+    buy(material_id, 20, 70_00);
+    buy(material_id, 5, 70_00, cottage);
+  }
+  const left = listOpenBuy(db).map(item => plain(buySubtitle(item)));
+  expect(left).toEqual(['25 м · Дача', '25 м · Дача · на складе 15 м']);
+});
+
 it('offers to bring what the warehouse lacks from the object where the books still have it', () => {
   const {db, deps, object, material, buy} = openBooks();
   const [flat, shop, cable] = [object('Квартира'), object('Магазин'), material()];
