@@ -139,6 +139,15 @@ export function isContainedIn(name: string, other: string): boolean {
   return [...stemsOf(normalizeWorkName(name))].every(stem => stems.has(stem));
 }
 
+/** Whether the name is one of several that another unites: «Точка водоснабжения / канализации». */
+export function isOneOfUnited(name: string, united: string): boolean {
+  const parts = united.split('/').map(part => normalizeWorkName(part).split(' '));
+  const choices = parts.map((words, index) => stemOf(words.at(index === 0 ? -1 : 0) ?? ''));
+  const stems = stemsOf(normalizeWorkName(name));
+  const chosen = choices.filter(choice => stems.has(choice));
+  return chosen.length > 0 && chosen.length < choices.length;
+}
+
 /**
  * Known works prepared for matching many names: each known name is normalised once, not once a
  * name. Works met on the way can be added, and later names match them too.

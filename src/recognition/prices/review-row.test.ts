@@ -170,3 +170,14 @@ test('another work of a known name takes its heading along, or waits for a name 
   expect([isSettled(named), countChanges([named])]).toEqual([true, {added: 1, replaced: 0}]);
   expect(countChanges([answerSimilar(named, false)])).toEqual({added: 0, replaced: 1});
 });
+
+test.each([
+  ['Точка канализации', 'Точка водоснабжения / канализации', 'Точка канализации'],
+  ['Подключение духовки', 'Подключение плиты / духовки / варочной панели', 'Подключение духовки'],
+  ['Точка', 'Точка водоснабжения / канализации', 'Точка (Разводка)'],
+  ['Точка воды', 'Точка воды в штробе', 'Точка воды (Разводка)'],
+])('a new «%s» beside «%s» is called «%s»', (name, known, called) => {
+  const row = {key: 't1', id: null, name, unit: 'шт', price: 1000, section: 'Разводка'};
+  const [asked] = buildReview([row], [{...SOCKET, name: known}], 'file');
+  expect(answerSimilar(asked!, true)).toMatchObject({name: called, accept: true});
+});

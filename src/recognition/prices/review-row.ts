@@ -6,6 +6,7 @@ import {
   headingOf,
   isBigChange,
   isContainedIn,
+  isOneOfUnited,
   isRecognised,
   isSettled,
   lineKey,
@@ -93,7 +94,10 @@ export function answerSimilar(row: ReviewRow, asNew: boolean | null): ReviewRow 
 /** Beside «Грунтовка стен» nobody could tell afterwards which «Грунтовка» is the ceiling's. */
 function newName(row: ReviewRow): string {
   const {name, candidate, incoming} = row;
-  const isShared = candidate !== null && isContainedIn(name, candidate.name);
+  const isShared =
+    candidate !== null &&
+    isContainedIn(name, candidate.name) &&
+    !isOneOfUnited(name, candidate.name);
   return isShared && name === incoming.name.trim() ? otherName(row) : name;
 }
 
