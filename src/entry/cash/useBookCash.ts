@@ -205,9 +205,9 @@ export function askAboutPayment(
   const {category, object_id: paidFor} = op;
   const beyond =
     category === 'customer_payment' && paidFor && !isToldAsAdvance(op)
-      ? paidBeyondAfter(db, paidFor, op.amount, write, localDay(seedDeps.now()))
+      ? paidBeyondAfter(db, paidFor, write, localDay(seedDeps.now()))
       : null;
-  if (!beyond?.settle.length) return askAboutSum(db, op, edited, () => save(write));
+  if (!beyond) return askAboutSum(db, op, edited, () => save(write));
   const withBill = (bill: typeof write) =>
     save(tx => {
       write(tx);

@@ -1,6 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {parseRuDate} from '#/domain';
+import {localDay, parseRuDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {getJob} from '#/ledger/jobs/jobs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
@@ -8,6 +8,8 @@ import {typedFromMemory} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {askAboutToldBeside} from '#/recognition/voice/told-beside';
+import {askAboutPrice} from '#/reports/sending/ask-about-price';
+import {bookPaidWork} from '#/reports/sending/price-for-all';
 import {attempt} from '#/ui/errors/show-error';
 import {useSave} from '#/ui/hooks/useSave';
 import {leave} from '#/ui/navigation/leave';
@@ -48,13 +50,15 @@ export function useOutputPosting(
   };
   const post = useSave(
     (spent?: readonly WriteoffLine[]) => {
-      book(tx => write(tx, spent));
+      const today = localDay(seedDeps.now());
+      const paid = bookPaidWork(db, state.objectId, () => book(tx => write(tx, spent)), today);
       setPosted();
       const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
       removed.forEach(uri => deleteUnusedPhoto(db, uri));
+      return paid;
     },
-    () => {
-      const done = () => leave('/');
+    paid => {
+      const done = () => askAboutPrice(db, paid, () => leave('/'));
       if (!edited || !state.move || !state.objectId) return done();
       askAboutToldBeside(db, edited.output, state.objectId, {deps: seedDeps, attempt, done});
     },

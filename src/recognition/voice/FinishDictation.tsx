@@ -3,12 +3,14 @@ import {useCallback, useEffect, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
-import {formatRub, inQuotes, isFarOff, parseRubles} from '#/domain';
+import {formatRub, inQuotes, isFarOff, localDay, parseRubles} from '#/domain';
 import {discardJob} from '#/ledger/jobs/jobs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {onBackground} from '#/platform/app-state';
 import {deleteFile} from '#/platform/kept-files';
+import {askAboutPrice} from '#/reports/sending/ask-about-price';
+import {bookPaidWork} from '#/reports/sending/price-for-all';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
@@ -140,12 +142,13 @@ export function FinishDictation({
   const post = useSave(
     (said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) => {
       const before = listObjectPrice(db, dictation.object.id);
-      book(db, said, taken).forEach(deleteFile);
+      const bookIt = () => book(db, said, taken).forEach(deleteFile);
+      const paid = bookPaidWork(db, dictation.object.id, bookIt, localDay(seedDeps.now()));
       refreshQueueCounts();
-      return correctedSince(db, dictation.object.id, before);
+      return {paid, corrected: correctedSince(db, dictation.object.id, before)};
     },
     // With a spoken price that was to be the object's.
-    corrected => askAbout(corrected, goOn),
+    ({paid, corrected}) => askAbout(corrected, () => askAboutPrice(db, paid, goOn)),
   );
   const askToBookAt = (said: VoiceConfirmDraft) =>
     askToBook({

@@ -9,6 +9,7 @@ import {agreedSumNote, sentReportWarning} from '#/ledger/bills/sent-report-warni
 import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {EMPTY_DRAFT, saveManualDraft} from '#/ledger/output/output-drafts';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {paidBeyondBills} from '#/reports/editor/extras';
@@ -18,6 +19,7 @@ import {changedReports} from '#/reports/lines/report-changes';
 import {createReport} from '#/reports/records/records';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {
+  bookPaidWork,
   changePaid,
   changePayment,
   deletePayment,
@@ -228,7 +230,7 @@ it.each([1_600_00, 1_450_00])(
   paid => {
     const {db, deps, site, pay, visit} = openVisits();
     visit(APRIL, 0);
-    const after = () => paidBeyondAfter(db, site, paid, () => pay(MAY, paid), TODAY);
+    const after = () => paidBeyondAfter(db, site, () => pay(MAY, paid), TODAY);
     expect(after()).toBeNull();
     setObjectStatus(db, site, 'done', deps);
     const {settle} = after()!;
@@ -242,7 +244,7 @@ it('asks whether the rest that is paid later belongs to the price for everything
   const {db, deps, site, pay, visit, beyond} = openVisits();
   visit(APRIL, 1_000_00);
   beyond()!.settle[0]!.book(db, deps);
-  const {settle} = paidBeyondAfter(db, site, 450_00, () => pay(MAY, 450_00), TODAY)!;
+  const {settle} = paidBeyondAfter(db, site, () => pay(MAY, 450_00), TODAY)!;
   pay(MAY, 450_00);
   settle[0]!.book(db, deps);
   expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin: 1_200_00});
@@ -262,7 +264,7 @@ it('takes money for no price while the work that it is for isn’t entered yet',
   visit(APRIL, 2_000_00);
   beyond()!.settle[0]!.book(db, deps);
   const payAgain = () => pay(TODAY, 1_800_00);
-  expect(paidBeyondAfter(db, site, 1_800_00, payAgain, TODAY)).toBeNull();
+  expect(paidBeyondAfter(db, site, payAgain, TODAY)).toBeNull();
   payAgain();
   visit(TODAY, 0);
   beyond()!.settle[0]!.book(db, deps);
@@ -322,4 +324,69 @@ it('says that work which is entered later is part of the price for everything', 
   expect(agreedSumNote(db, site, TODAY)).toContain('цена за всё, и эта работа в неё войдёт');
   expect(sentReportWarning(db, site, TODAY)).toContain('цена за всё: от правки она не изменится');
   expect(sentReportWarning(db, site, TODAY, buy(hose, 1, 250_00, site))).toBeNull();
+});
+
+const goOut = ({db, deps, site}: Books) => setObjectStatus(db, site, 'done', deps);
+
+it.each<[string, (books: Books) => void, paid: number]>([
+  ['on a new object', () => {}, 1_700_00],
+  ['below the list', () => {}, 1_300_00],
+  ['just what is recorded, parts and all', () => {}, 1_450_00],
+  [
+    'where an earlier visit has a price for everything',
+    b => (b.visit(APRIL, 2_000_00), b.beyond()!.settle[0]!.book(b.db, b.deps)),
+    1_700_00,
+  ],
+  ['where an earlier visit has no bill', b => b.visit('2026-05-15', 1_450_00), 1_700_00],
+])('asks about work that is entered after its payment: %s', (_, before, paid) => {
+  const books = openVisits();
+  const {db, deps, site, pay, visit, beyond} = books;
+  before(books);
+  goOut(books);
+  const earlier = getObjectFinance(db, site);
+  expect(paidBeyondAfter(db, site, () => pay(MAY, paid), TODAY)).toBeNull();
+  pay(MAY, paid);
+  // Nor before the object is closed.
+  expect(beyond()!.settle).toEqual([]);
+  bookPaidWork(db, site, () => visit(TODAY, 0), TODAY)!.settle[0]!.book(db, deps);
+  const received = earlier.received + paid;
+  expect(getObjectFinance(db, site)).toMatchObject({received, debt: 0, unbilled: 0});
+  expect(neverBilled(db, site, TODAY).due).toBe(received);
+});
+
+it('leaves the price of an earlier visit as it is when a later payment is taken back', () => {
+  const {db, deps, site, pay, visit, beyond} = openVisits();
+  visit(APRIL, 1_000_00);
+  paidBeyond(db, site, neverBilled(db, site, APRIL), APRIL)!.settle[0]!.book(db, deps);
+  const payment = pay(MAY, 1_700_00);
+  visit(MAY, 0);
+  beyond()!.settle[0]!.book(db, deps);
+  deletePayment(db, payment, deps);
+  const bills = [...reportPayments(db, site).values()].map(({billed, paid}) => [billed, paid]);
+  expect(bills).toEqual([
+    [1_000_00, 1_000_00],
+    [1_450_00, 0],
+  ]);
+});
+
+it('asks nothing about work that is yet to be paid for, or goes on', () => {
+  const books = openVisits();
+  const {db, site, visit, pay} = books;
+  const work = () => bookPaidWork(db, site, () => visit(TODAY, 0), TODAY);
+  pay(MAY, 3_000_00);
+  expect(work()).toBeNull();
+  goOut(books);
+  work();
+  expect(work()).toBeNull();
+});
+
+it('asks nothing of a payment while work that it may be for waits to be booked', () => {
+  const books = openVisits();
+  const {db, deps, site, pay, visit} = books;
+  visit(APRIL, 0);
+  goOut(books);
+  const after = () => paidBeyondAfter(db, site, () => pay(MAY, 3_000_00), TODAY);
+  expect(after()).not.toBeNull();
+  saveManualDraft(db, site, {...EMPTY_DRAFT, note: 'Бойлер'}, deps);
+  expect(after()).toBeNull();
 });

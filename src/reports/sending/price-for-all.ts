@@ -1,3 +1,4 @@
+import {and, desc, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {findRow} from '#/db/find-row';
@@ -18,8 +19,10 @@ import {
 import {reportPayments} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import type {CashInput} from '#/ledger/money/cash';
-import {deleteCashOp} from '#/ledger/money/cash';
+import {deleteCashOp, isCustomerPayment} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
+import {outputDraftPool} from '#/ledger/output/draft-pool';
+import {listOutputs} from '#/ledger/output/outputs';
 import {isJobOver, paidBeyondBills} from '#/reports/editor/extras';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {linesToBill, neverBilled} from '#/reports/lines/never-billed';
@@ -68,7 +71,8 @@ export function paidBeyond(
   // Parts that were sold on the doorstep look like a loss: only bills make them revenue.
   const isSold = material > 0 && due - work >= material;
   if (!isSold && !isWorthReminding(Math.abs(beyond))) return null;
-  const settle = priceForAll(db, objectId, beyond, today);
+  const isForMore = isForWorkToCome(db, objectId, beyond);
+  const settle = isForMore ? [] : priceForAll(db, objectId, beyond, today);
   if (!isWorthReminding(Math.abs(beyond))) {
     const advice =
       settle.length > 0
@@ -112,26 +116,63 @@ export function payLater(
   return [{label, book: billing(objectId, 0, today)}];
 }
 
-/**
- * What comes of a payment beyond a price for everything, or for an object that is out of work: who pays later rounds,
- * too. What is paid while nothing is owed is for work that the evening brings.
- */
+/** What comes of a payment beyond a price for everything, or for an object that is out of work: who pays later rounds, too. */
 export function paidBeyondAfter(
   db: Database,
   objectId: string,
-  amount: Money,
   pay: (tx: Database) => void,
   today: string,
 ): PaidBeyond | null {
-  const price = lastVerbal(db, objectId)?.lines.filter(isForAll) ?? [];
-  if (getObject(db, objectId)?.status === 'active' && price.length === 0) return null;
-  const letOff = -reportTotals(price).billed;
+  const hasPrice = lastVerbal(db, objectId)?.lines.some(isForAll);
+  if (getObject(db, objectId)?.status === 'active' && !hasPrice) return null;
   return rehearse(db, tx => {
     pay(tx);
-    const never = neverBilled(tx, objectId, today);
-    const beyond = never.received - never.due;
-    return beyond < amount || beyond <= letOff ? paidBeyond(tx, objectId, never, today) : null;
+    return toSettle(tx, objectId, neverBilled(tx, objectId, today), today);
   });
+}
+
+/** The same of work that is booked after its payment, on an object that nobody closes again. */
+export function bookPaidWork(
+  db: Database,
+  objectId: string | null,
+  book: () => void,
+  today: string,
+): PaidBeyond | null {
+  const isClosed = objectId && getObject(db, objectId)?.status !== 'active';
+  const ahead = isClosed ? aheadBy(neverBilled(db, objectId, today)) : 0;
+  book();
+  if (!isClosed || !isWorthReminding(ahead)) return null;
+  const never = neverBilled(db, objectId, today);
+  return isBargain(ahead, ahead - aheadBy(never)) ? toSettle(db, objectId, never, today) : null;
+}
+
+const aheadBy = ({received, due}: NeverBilled): Money => kopecks(received - due);
+
+/** What can be settled now: with more work to book, nobody knows yet what was paid beyond it. */
+function toSettle(
+  db: Database,
+  objectId: string,
+  never: NeverBilled,
+  today: string,
+): PaidBeyond | null {
+  if (outputDraftPool(db, objectId).some(({left}) => !left)) return null;
+  const paid = paidBeyond(db, objectId, never, today);
+  return paid && paid.settle.length > 0 ? paid : null;
+}
+
+/** Paid after all work that is entered, when nothing was owed, but for the rest of a price below the list. */
+function isForWorkToCome(db: Database, objectId: string, beyond: Money): boolean {
+  const [payment] = db
+    .select()
+    .from(cashOps)
+    .where(and(isCustomerPayment, eq(cashOps.object_id, objectId)))
+    .orderBy(desc(cashOps.op_date), desc(cashOps.created_at))
+    .limit(1)
+    .all();
+  const [work] = listOutputs(db, objectId, 1);
+  if (!payment || !work || payment.op_date <= work.work_date) return false;
+  const price = lastVerbal(db, objectId)?.lines.filter(isForAll) ?? [];
+  return payment.amount <= beyond && beyond > -reportTotals(price).billed;
 }
 
 /** Bills what was paid as the price for all that is open; nothing where a customer holds a bill of it. */
