@@ -8,7 +8,7 @@ import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, requireVolumes} from '#/ledger/output/outputs';
 import {inItsRooms} from '#/ledger/output/same-room';
 import {isBegun} from '#/ledger/prices/typed-work';
-import {withdrawOfNothing} from '#/reports/sending/price-for-all';
+import {dropGoneWork} from '#/reports/sending/price-for-all';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
@@ -48,7 +48,7 @@ export function postOutput(
     if (mode === 'new') takeDraft(tx, state, deps);
     if (edited) {
       updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
-      return void withdrawOfNothing(tx, edited.output.object_id, deps);
+      return void dropGoneWork(tx, edited.output.object_id, deps);
     }
     for (const part of inItsRooms(tx, input)) createOutput(tx, part, deps);
   });

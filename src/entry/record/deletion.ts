@@ -6,7 +6,7 @@ import {deleteMove} from '#/ledger/stock/moves';
 import {deleteUse} from '#/ledger/stock/reusable';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {recordNow} from '#/ledger/trash/versions';
-import {deletePayment, withdrawOfNothing} from '#/reports/sending/price-for-all';
+import {deletePayment, dropGoneWork} from '#/reports/sending/price-for-all';
 
 /** Those of the feeds' events: a list hides the one named "{kind}-{id}". */
 export type RecordKind = 'output' | 'purchase' | 'cash' | 'writeoff' | 'move' | 'use';
@@ -38,7 +38,7 @@ const RECORDS: Record<RecordKind, Kind> = {
     remove: (db, id, deps) => {
       const objectId = getOutputForEdit(db, id)?.output.object_id;
       deleteOutput(db, id, deps);
-      if (objectId) withdrawOfNothing(db, objectId, deps);
+      if (objectId) dropGoneWork(db, objectId, deps);
     },
   },
   purchase: {label: 'закупка', remove: deletePurchase},

@@ -25,7 +25,7 @@ import {
   deletePayment,
   paidBeyond,
   paidBeyondAfter,
-  withdrawOfNothing,
+  dropGoneWork,
 } from './price-for-all';
 import {acceptVerbally, saveSentReport} from './sent-reports';
 
@@ -292,7 +292,7 @@ it.each([true, false])(
     const steps = [
       () => {
         for (const {id} of listOutputs(db, site)) deleteOutput(db, id, deps);
-        withdrawOfNothing(db, site, deps);
+        dropGoneWork(db, site, deps);
       },
       () => deletePayment(db, payment, deps),
     ];
@@ -312,8 +312,21 @@ it('stays with its payment where its work is to be entered anew, whatever else i
   bill(saveSentReport, later);
   const {id} = listOutputs(db, site).find(({work_date}) => work_date === APRIL)!;
   deleteOutput(db, id, deps);
-  expect(withdrawOfNothing(db, site, deps)).toBe(false);
+  expect(dropGoneWork(db, site, deps)).toBe(false);
   expect(getObjectFinance(db, site).debt).toBe(8_000_00);
+});
+
+it('leaves a debt to which the customer has agreed, whatever is put right', () => {
+  const {db, deps, site, visit, work, priced, bill} = openVisits();
+  visit(APRIL, 1_450_00);
+  const extra = work(priced('Розетка', 800_00), 1, APRIL);
+  bill(acceptVerbally, {from: APRIL, to: APRIL});
+  work(priced('Кран', 300_00), 1, MAY);
+  expect(dropGoneWork(db, site, deps)).toBe(false);
+  expect(getObjectFinance(db, site).debt).toBe(800_00);
+  deleteOutput(db, extra, deps);
+  expect(dropGoneWork(db, site, deps)).toBe(true);
+  expect(getObjectFinance(db, site)).toMatchObject({debt: 0, billed: 1_750_00});
 });
 
 it('says that work which is entered later is part of the price for everything', () => {
@@ -390,3 +403,25 @@ it('asks nothing of a payment while work that it may be for waits to be booked',
   saveManualDraft(db, site, {...EMPTY_DRAFT, note: 'Бойлер'}, deps);
   expect(after()).toBeNull();
 });
+
+it.each([true, false])(
+  'a second visit that was entered on the wrong object leaves the first one as it was: work first %s',
+  isWorkFirst => {
+    const books = openVisits();
+    const {db, deps, site, visit, pay, beyond} = books;
+    visit(APRIL, 1_450_00);
+    goOut(books);
+    visit('2026-04-12', 0);
+    const [wrong] = listOutputs(db, site);
+    const payment = pay('2026-04-12', 1_700_00);
+    beyond()!.settle[0]!.book(db, deps);
+    expect(getObjectFinance(db, site)).toMatchObject({billed: 3_150_00, debt: 0});
+    const steps = [
+      () => (deleteOutput(db, wrong!.id, deps), dropGoneWork(db, site, deps)),
+      () => deletePayment(db, payment, deps),
+    ];
+    for (const step of isWorkFirst ? steps : steps.reverse()) step();
+    expect(getObjectFinance(db, site)).toMatchObject({billed: 1_450_00, debt: 0, unbilled: 0});
+    expect(changedReports(db, site)).toEqual([]);
+  },
+);

@@ -27,7 +27,7 @@ import {isJobOver, paidBeyondBills} from '#/reports/editor/extras';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {linesToBill, neverBilled} from '#/reports/lines/never-billed';
 import {draftToStore, linesAnew} from '#/reports/lines/report-changes';
-import type {Report, ReportContent} from '#/reports/records/records';
+import type {ReportContent, SentPeriod} from '#/reports/records/records';
 import {
   continueDraft,
   deleteDraft,
@@ -238,22 +238,40 @@ function billJobBefore(objectId: string, next: Period, db: Database, deps: Servi
   });
 }
 
-/** A visit that was entered on the wrong object leaves no debt there once its work and its payment are gone. */
-export function withdrawOfNothing(db: Database, objectId: string, deps: ServiceDeps): boolean {
-  const [payments, beyond] = [reportPayments(db, objectId), paidBeyondBills(db, objectId)];
-  // He may owe other bills, too.
-  const isUnpaid = ({id, total_billed}: Report) =>
-    payments.get(id)?.paid === 0 || isRounding(beyond + total_billed);
-  const isEmpty = (report: Report) =>
-    report.format === 'verbal' &&
-    isUnpaid(report) &&
-    linesAnew(db, report).every(line => line.qty_billed === 0 || isForAll(line));
-  const empty = sentPeriods(db, objectId).find(({id}) => isEmpty(liveReport(db, id)));
-  if (!empty) return false;
-  unacceptReport(db, empty.id, deps);
-  withdrawReport(db, empty.id, deps);
-  deleteDraft(db, empty.id, deps);
-  return true;
+/**
+ * A visit that was entered on the wrong object leaves no debt there once its work and its payment are gone: where just
+ * that is owed of a bill by word of mouth, it goes down to what the books have.
+ */
+export function dropGoneWork(db: Database, objectId: string, deps: ServiceDeps): boolean {
+  const beyond = paidBeyondBills(db, objectId);
+  if (beyond >= 0) return false;
+  const payments = reportPayments(db, objectId);
+  const withoutGone = ({id, ...period}: SentPeriod): ReportContent | null => {
+    const report = liveReport(db, id);
+    if (report.format !== 'verbal') return null;
+    const lines = linesAnew(db, report).filter(line => !isForAll(line));
+    const {billed} = reportTotals(lines);
+    const gone = kopecks(report.total_billed - billed);
+    const owed = kopecks(report.total_billed - payments.get(id)!.paid);
+    // He may owe other bills, too.
+    const isOwed = isRounding(owed - gone) || isRounding(beyond + gone);
+    const told = storedLines(db, id).filter(line => !isForAll(line));
+    return isOwed && reportTotals(told).billed > billed ? {period, lines} : null;
+  };
+  for (const bill of sentPeriods(db, objectId)) {
+    const left = withoutGone(bill);
+    if (!left) continue;
+    db.transaction(tx => {
+      if (left.lines.some(line => line.qty_billed !== 0)) {
+        return void acceptVerbally(tx, {objectId, ...left}, deps);
+      }
+      unacceptReport(tx, bill.id, deps);
+      withdrawReport(tx, bill.id, deps);
+      deleteDraft(tx, bill.id, deps);
+    });
+    return true;
+  }
+  return false;
 }
 
 export const changePayment = (
@@ -283,7 +301,7 @@ export function changePaid(
     const bill = objectId ? lastVerbal(tx, objectId, paid.op_date) : null;
     const isForBill = bill?.lines.some(isForAll) && isRounding(paidBeyondBills(tx, objectId!));
     change(tx);
-    if (objectId && withdrawOfNothing(tx, objectId, deps)) return;
+    if (objectId && dropGoneWork(tx, objectId, deps)) return;
     if (!bill || !isForBill) return;
     const paidBeyond = paidBeyondBills(tx, objectId!);
     const agreedBeyond = Math.max(0, reportTotals(bill.lines.filter(isForAll)).billed);
