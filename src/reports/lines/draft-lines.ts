@@ -241,13 +241,14 @@ function ofRecords(
   const before = unsaved?.change(known) ?? known;
   const all = carryAdjustments(fact, before.map(isSent ? asAgreed : followsTool(fact)));
   const byHand = new Set(before.filter(line => !known.includes(line)).map(placeKey));
-  const laidOver = withoutIncluded(db, objectId, all, usedUp, storedAt).map((line, i) =>
-    byHand.has(placeKey(line)) ? all[i]! : line,
-  );
+  const asTyped = (line: ReportLine, i: number) => (byHand.has(placeKey(line)) ? all[i]! : line);
+  const laidOver = withoutIncluded(db, objectId, all, usedUp, storedAt).map(asTyped);
   const charged = isSent ? withoutCovered(laidOver, stored, before) : laidOver;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
   const carried = isInRooms
-    ? withoutPriced(db, objectId, charged, {id, typed, storedAt, known: before, isSent})
+    ? withoutPriced(db, objectId, charged, {id, typed, storedAt, known: before, isSent}).map(
+        asTyped,
+      )
     : charged;
   const includeMaterials = billsUsedMaterial(stored);
   return {

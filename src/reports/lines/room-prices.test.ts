@@ -742,6 +742,23 @@ test('a price that was put off and charged later leaves that bill with its recor
   expect(changedReports(db, site)).toMatchObject([{id: next, inReport: 90_000_00, now: 0}]);
 });
 
+test('late work that is switched on beside a price stays on while the books change before that is stored', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  work(priced('Ванная под ключ', 85_000_00), 1, SECOND.from, {note: 'Ванная'});
+  const id = send(SECOND, startLines(db, site, SECOND));
+  work(priced('Дверь', 3_500_00), 1, SECOND.from, {note: 'Ванная'});
+  const billed = (edited: readonly ReportLine[]) => {
+    const change = (stored: ReportLine[]) => [...stored, ...edited];
+    const rows = workRows(db, site, SECOND, {zones: true});
+    return reportDraft(db, site, SECOND, rows, id, {change}).lines;
+  };
+  const shown = billed([]);
+  expect(reportTotals(shown).billed).toBe(85_000_00);
+  const door = shown.filter(({name}) => name === 'Дверь');
+  const switchedOn = door.map(line => markAdjusted({...line, qty_billed: 1}));
+  expect(reportTotals(billed(switchedOn)).billed).toBe(88_500_00);
+});
+
 test('work that was off for a price is billed by its measure once the record of that price is gone', () => {
   const {db, deps, site, priced, work, send} = openPricedBedroom();
   work(priced('Плитка', 1_500_00, 'м²'), 20, SECOND.from, {note: 'Санузел'});
