@@ -27,7 +27,7 @@ import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
 import {tellsRoom} from './line-rooms';
 import type {LinesOfBill} from './stored-lines';
-import {billReader} from './stored-lines';
+import {billReader, linesStoredBy} from './stored-lines';
 
 /** Few bills have lines that may be prices for rooms, as «Вынос мусора» is none: the others need not be read. */
 export function withOwnPrices<Bill extends {id: string}>(
@@ -88,15 +88,22 @@ function roomsEver(db: Database, objectIds: readonly string[]) {
 export const recordedPricesOn = (db: Database, objectId: string, at?: string): ReportLine[] =>
   recordedPrices(db, [objectId], at).get(objectId) ?? [];
 
-/** What is asked for whole rooms of the object: in its bills, but for this one, and where it is recorded. */
+/**
+ * What is asked for whole rooms of the object: in its bills, but for this one, and where it is recorded. What stood at a
+ * given moment is in the rooms of that time.
+ */
 export function pricesOfRooms(
   db: Database,
   objectId: string,
-  {linesOf = billReader(db), except}: {linesOf?: LinesOfBill; except?: string | undefined} = {},
+  {
+    except,
+    at,
+    linesOf = at ? linesStoredBy(db, at) : billReader(db),
+  }: {except?: string | undefined; at?: string | undefined; linesOf?: LinesOfBill} = {},
 ): ReportLine[] {
   const bills = billsInForce(db, objectId).filter(({id}) => id !== except);
   const billed = withOwnPrices(db, bills).flatMap(linesOf).filter(isRoomPrice);
-  return [...billed, ...recordedPricesOn(db, objectId)];
+  return [...billed, ...recordedPricesOn(db, objectId, at)];
 }
 
 /** The rooms of the object: of its work, the latest first, and those that were charged before any. */

@@ -98,6 +98,12 @@ export function billReader(db: Database): LinesOfBill {
   };
 }
 
+/** Those that were stored by this moment, each in the room that it had then. */
+export const linesStoredBy =
+  (db: Database, moment: string): LinesOfBill =>
+  ({id}) =>
+    (linesStoredAt(db, id) ?? '') <= moment ? storedLines(db, id) : [];
+
 /** Those of the bills that begin after this day. */
 export const linesAfter = (
   db: Database,

@@ -246,7 +246,7 @@ function ofRecords(
   const charged = isSent ? withoutCovered(laidOver, stored, before) : laidOver;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
   const carried = isInRooms
-    ? withoutPriced(db, objectId, charged, {id, typed, storedAt, known: before, isSent}).map(
+    ? withoutPriced(db, objectId, charged, {id, typed, storedAt, known, before, isSent}).map(
         asTyped,
       )
     : charged;
@@ -277,26 +277,34 @@ function withoutPriced(
     typed,
     storedAt,
     known,
+    before,
     isSent,
   }: {
     id?: string | undefined;
-    /** The stored lines, and the same in the rooms of today with what was typed since. */
+    /** The stored lines, the same in the rooms of today, and these with what was typed since. */
     typed: readonly ReportLine[];
     storedAt: string | undefined;
     known: readonly ReportLine[];
+    before: readonly ReportLine[];
     isSent: boolean;
   },
 ): ReportLine[] {
-  const prices = [...lines, ...pricesOfRooms(db, objectId, {except: id})];
-  // Work whose room was put right since is new there.
-  const places = new Set([...typed, ...known.filter(isFromEarlier)].map(placeKey));
-  const stood = isSent ? [] : recordedPricesOn(db, objectId, storedAt);
-  const before = [...known.map(asRecorded), ...stood];
   const isIn = (charges: readonly ReportLine[], line: ReportLine) =>
     chargesOfRoom(charges, line).length > 0;
+  const prices = [...lines, ...pricesOfRooms(db, objectId, {except: id})];
+  const moved = new Set(known.filter(({zone}, i) => roomKey(zone) !== roomKey(typed[i]!.zone)));
+  const pricesThen =
+    moved.size > 0
+      ? [...typed.map(asRecorded), ...pricesOfRooms(db, objectId, {except: id, at: storedAt})]
+      : [];
+  // Work that was put into the room of a price is new there, unless that came along: then the room was renamed.
+  const isNewThere = (line: ReportLine) => moved.has(line) && isIn(pricesThen, line);
+  const places = new Set(known.filter(line => !isNewThere(line)).map(placeKey));
+  const stood = isSent ? [] : recordedPricesOn(db, objectId, storedAt);
+  const priced = [...before.map(asRecorded), ...stood];
   return lines.map(line => {
     if (line.kind !== 'work') return line;
-    const [hadPrice, hasPrice] = [isIn(before, line), isIn(prices, line)];
+    const [hadPrice, hasPrice] = [isIn(priced, line), isIn(prices, line)];
     const isNew = !places.has(placeKey(line));
     if (isNew && hasPrice) return markAdjusted({...line, qty_billed: 0});
     const isBack = !isNew && line.qty_billed === 0 && hadPrice && !hasPrice;

@@ -810,6 +810,54 @@ test('work that comes into the room of a price by a correction is off, in a draf
   expect(billed()).toBe(90_000_00);
 });
 
+test.each([
+  ['in its record', false],
+  ['in its record of other days', false],
+  ['as an own line', false],
+  ['as an own line of another bill, which is sent anew', false],
+  ['in its record', true],
+  ['in its record of other days', true],
+  ['recorded later', true],
+  ['as an own line of another bill, which is sent anew', true],
+])(
+  'work that was billed beside the price of its room stays so under another name of that: %s, %s',
+  (kind, isSent) => {
+    const {db, deps, site, priced, work, send} = openPricedBedroom();
+    const ownLine = inRoom(extraLine('Ванная под ключ', 'усл', 1, 85_000_00), 'Ванная');
+    const recordPrice = (day: string) =>
+      work(priced('Ванная под ключ', 85_000_00), 1, day, {note: 'Ванная'});
+    const records = [
+      work(priced('Дверь', 3_500_00), 1, SECOND.from, {note: 'Ванная'}),
+      work(priced('Плитка', 1_500_00, 'м²'), 20, SECOND.from, {note: 'Ванная'}),
+    ];
+    if (kind === 'in its record') records.push(recordPrice(SECOND.from));
+    if (kind.endsWith('other days')) records.push(recordPrice(THIRD.from));
+    const other = kind.endsWith('sent anew') ? send(THIRD, [ownLine]) : undefined;
+    const begun = startLines(db, site, SECOND).map(line =>
+      markAdjusted({...line, qty_billed: line.name === 'Плитка' ? 0 : 1}),
+    );
+    const lines = kind === 'as an own line' ? [...begun, ownLine] : begun;
+    const id = isSent ? send(SECOND, lines) : createReport(db, site, () => lines, deps, SECOND);
+    deps.at('2026-04-17T09:00:00.000Z');
+    if (kind === 'recorded later') records.push(recordPrice(THIRD.from));
+
+    const billed = () => reportTotals(linesAnew(db, liveReport(db, id))).billed;
+    const before = billed();
+    for (const [i, record] of records.entries()) {
+      deps.at(`2026-04-17T10:0${i}:00.000Z`);
+      const {items, output} = getOutputForEdit(db, record)!;
+      updateOutput(db, record, {...output, items, writeoffs: [], note: 'Санузел'}, deps);
+    }
+    if (other) {
+      deps.at('2026-04-17T11:00:00.000Z');
+      const anew = linesAnew(db, liveReport(db, other));
+      sendReport(db, other, {period: THIRD, lines: anew, format: 'pdf'}, deps);
+    }
+    expect(billed()).toBe(before);
+    expect(changedReports(db, site)).toEqual([]);
+  },
+);
+
 test.each([' под ключ', ''])(
   'rooms%s that were priced in one record wait one by one, each at its price of today',
   called => {
