@@ -206,6 +206,23 @@ test.each<[string, isWhole: boolean, isCharged: boolean]>([
   expect(litresIn(switchedOn)).toEqual([isWhole ? 10 : 18]);
 });
 
+test('material that is typed lower is no part of a price where no room of the bill has one', () => {
+  const {db, site, charge, others, priced, work, paint} = openPricedBedroom();
+  charge();
+  const painting = priced('Покраска потолка', 300_00, 'м²');
+  const notesOn = () => {
+    const lines = startLines(db, site, THIRD).map(line =>
+      line.kind === 'material' ? markAdjusted({...line, qty_billed: 4}) : line,
+    );
+    return inRoomPrices(lines, others()).filter(note => note.includes('Выключен материал'));
+  };
+  const writeoffs = [{material_id: paint, qty: 5}];
+  for (const note of ['Холл', 'Кухня']) work(painting, 10, THIRD.from, {note, writeoffs});
+  expect(notesOn()).toEqual([]);
+  work(painting, 10, THIRD.from, {note: 'Спальня', writeoffs});
+  expect(notesOn()).toHaveLength(1);
+});
+
 test.each([
   ['after', 'an own line', false, 0],
   ['before', 'an own line', true, 0],

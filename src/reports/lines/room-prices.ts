@@ -81,9 +81,12 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
   ];
   // A room that is paid in parts has a price in each of them.
   const works = Array.from(groupBy(notes, note => note.zone).values(), ([{text}]) => text);
-  const hasPrice = others.some(({lines}) => lines.some(isRoomPrice));
+  const prices = others.flatMap(({lines}) => lines.filter(isRoomPrice));
+  const done = bill.filter(({kind}) => kind === 'work');
+  // In other rooms the user has taken it out himself. Without any work it may have gone into one with a price.
+  const isInPrice = done.length === 0 || done.some(work => chargesOfRoom(prices, work).length > 0);
   const out = bill.filter(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
-  if (!hasPrice || out.length === 0) return works;
+  if (prices.length === 0 || !isInPrice || out.length === 0) return works;
   const named = out.map(({name}) => name).join(', ');
   return [
     ...works,
