@@ -118,10 +118,14 @@ function typedQtyNow(typed: ReportLine, now: Quantity): Quantity {
   return Math.min(qty_billed, now);
 }
 
-/** Lays what was typed over lines that were made anew, and keeps those that the books never had. */
+/**
+ * Lays what was typed over lines that were made anew, and keeps those that the books never had. In a draft another price
+ * of a work brings all of it back; of a bill that went out the customer owes the typed part, at whatever price.
+ */
 export function carryAdjustments<Line extends ReportLine>(
   fresh: readonly Line[],
   previous: readonly Line[],
+  {isSent = false} = {},
 ): Line[] {
   const known = previous.filter(line => line.qty_fact > 0);
   const pairs = pairLines(fresh, known);
@@ -167,7 +171,7 @@ export function carryAdjustments<Line extends ReportLine>(
     const own = pairs.get(line);
     const {price, qty} = own ? typedOn(own) : typedOnOthers(line);
     if (own && waiting.has(own)) return {price, qty: 0};
-    const isRepriced = own && line.kind === 'work' && line.price_fact !== own.price_fact;
+    const isRepriced = !isSent && own && line.kind === 'work' && line.price_fact !== own.price_fact;
     const holds = own && qty !== null && !(isRepriced && qty !== 0);
     const billed = holds ? typedQtyNow(own, line.qty_fact) : line.qty_fact;
     const rest = Math.max(0, roundQty(billed - takenOff(line, own)));

@@ -1,4 +1,4 @@
-import {and, eq, gt, isNull, lt, lte, or} from 'drizzle-orm';
+import {and, eq, gt, isNull, lt, lte, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
@@ -6,7 +6,16 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Quantity} from '#/domain';
-import {groupBy, isWithin, lineAmount, localDay, mapById, sumKopecks, totalQty} from '#/domain';
+import {
+  groupBy,
+  isWithin,
+  lineAmount,
+  localDay,
+  mapById,
+  roundQty,
+  sumKopecks,
+  totalQty,
+} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {billedOn} from '#/ledger/bills/billed-on';
@@ -108,6 +117,18 @@ function billsAt(db: Database, reportId: string, workTypeId: string, price: Mone
   );
 }
 
+/** Half of a room's price, or 20 m² of 40: how much the bill charges of the work that it has from its days. */
+function billedPart(db: Database, reportId: string, workTypeId: string): number {
+  const {report_id, source_id, qty_fact, qty_billed, deleted_at} = reportLines;
+  const isOfBill = and(eq(report_id, reportId), eq(source_id, workTypeId), isNull(deleted_at));
+  const [billed] = db
+    .select({part: sql<number | null>`sum(${qty_billed}) / sum(${qty_fact})`})
+    .from(reportLines)
+    .where(and(isOfBill, gt(qty_fact, 0), gt(qty_billed, 0)))
+    .all();
+  return billed?.part ?? 1;
+}
+
 /** One work, by its lines in the price lists of objects; null for none. */
 export function workAtOldPrice(
   db: Database,
@@ -127,7 +148,11 @@ export function billedAtOldPrice(
   change: PriceChange,
 ): BilledAtOldPrice | null {
   const lines = linesAtOldPrice(db, lineIds, change.old_price).filter(({report}) => report);
-  const total = inTotal(lines, change);
+  const billed = lines.map(line => {
+    const qty = roundQty(line.qty * billedPart(db, line.report!.id, line.work_type_id));
+    return qty === line.qty ? line : {...line, qty, amount: lineAmount(qty, change.old_price)};
+  });
+  const total = inTotal(billed, change);
   const reports = new Map(lines.map(({report}) => [report!.id, report!]));
   return total && {...total, reports: [...reports.values()]};
 }

@@ -239,7 +239,7 @@ function ofRecords(
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const before = unsaved?.change(known) ?? known;
-  const all = carryAdjustments(fact, before.map(isSent ? asAgreed : followsTool(fact)));
+  const all = carryAdjustments(fact, before.map(isSent ? asAgreed : followsTool(fact)), {isSent});
   const byHand = new Set(before.filter(line => !known.includes(line)).map(placeKey));
   const asTyped = (line: ReportLine, i: number) => (byHand.has(placeKey(line)) ? all[i]! : line);
   const laidOver = withoutIncluded(db, objectId, all, usedUp, storedAt).map(asTyped);

@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {separateMoments} from '#/db/deps';
 import {reportLines} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, overrideLinePrice, reportTotals, roomsOf} from '#/domain';
@@ -11,7 +12,11 @@ import {agreedSumNote} from '#/ledger/bills/sent-report-warning';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
-import {workAtOldPrice} from '#/ledger/output/recorded-price';
+import {
+  billedAtOldPrice,
+  correctRecordedPrices,
+  workAtOldPrice,
+} from '#/ledger/output/recorded-price';
 import {createOutput} from '#/ledger/output/outputs';
 import {inItsRooms} from '#/ledger/output/same-room';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -720,6 +725,36 @@ test('the billed half of a room’s price doesn’t stand for the other half', (
   const offers = waitingRooms(left, {lines: [], markup: {work: 0, material: 0}});
   expect(offers.map(({text}) => text)).toEqual([expect.stringContaining('Если пора')]);
 });
+
+test.each([
+  ['Кухня под ключ', 1, 0.5, 60_000_00, 70_000_00],
+  ['Укладка плитки', 40, 20, 1_500_00, 1_800_00],
+])(
+  'a sent bill with a part of «%s» keeps to that part when the price is raised',
+  (name, qty, part, old_price, price) => {
+    const {db, deps, site, priced, work, send} = openPricedBedroom();
+    const line = priced(name, old_price);
+    work(line, qty, SECOND.from, {note: 'Кухня'});
+    const isIt = (own: ReportLine) => own.name === name;
+    const lines = startLines(db, site, SECOND).map(own =>
+      isIt(own) ? markAdjusted({...own, qty_billed: part}) : own,
+    );
+    const id = send(SECOND, lines);
+    deps.at('2026-04-17T09:00:00.000Z');
+    const change = {old_price, price};
+    const [amount, corrected] = [part * old_price, part * price];
+    expect(billedAtOldPrice(db, [line], change)).toMatchObject({qty: part, amount, corrected});
+    correctRecordedPrices(db, [{...change, lineIds: [line]}], separateMoments(deps), {
+      withBilled: true,
+    });
+    expect(changedReports(db, site)).toMatchObject([{id, inReport: amount, now: corrected}]);
+    const anew = linesAnew(db, liveReport(db, id));
+    sendReport(db, id, {period: SECOND, lines: anew, format: 'pdf'}, deps);
+    const left = leftOutBefore(db, site, THIRD).flatMap(own => (isIt(own.line) ? own.line : []));
+    expect(left).toMatchObject([{qty_billed: qty - part, price_billed: price}]);
+    expect(changedReports(db, site)).toEqual([]);
+  },
+);
 
 test('a price that was put off and then deleted is named by no draft', () => {
   const {db, deps, site, priced, work, send} = openPricedBedroom();
