@@ -58,7 +58,7 @@ export interface AuditData {
     /** The object, if only that lacks some. */
     place: string | null;
     place_name: string | null;
-    /** What to do if no receipt is missing, as of what went back to the shop, or what customers bring. */
+    /** What to do if perhaps no receipt is missing. */
     advice: string | null;
   }[];
 }
@@ -69,7 +69,6 @@ export interface AuditMaterial {
   unit: string;
   /** Without what customers have brought. */
   stock_qty: Quantity;
-  avg_price?: Money;
   /** Set where the warehouse owes some, whatever lies on objects. */
   warehouse_qty?: Quantity;
   is_reusable: boolean;

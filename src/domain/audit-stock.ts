@@ -2,7 +2,7 @@ import {duplicates, pairKey, similarMaterialPairs} from './audit-names';
 import type {AuditData, AuditFinding, AuditTarget} from './audit-records';
 import {mapById} from './group-by';
 import {qtyWithUnit} from './quantity';
-import {PERHAPS_ENTERED, underOtherName} from './under-other-name';
+import {PERHAPS_ENTERED} from './under-other-name';
 
 export function materialTwins(all: AuditData['materials']): AuditFinding[] {
   const materials = all.filter(material => !material.is_handed_over);
@@ -51,7 +51,7 @@ export function negativeStock({materials, elsewhere, overdrawn}: AuditData): Aud
       const isOnObjects = stock_qty >= 0;
       const lacking = ofStock.get(id);
       const qty = lacking?.own_qty ?? (isOnObjects ? warehouse_qty! : stock_qty);
-      const found = lacking?.advice ?? underOtherName([material], own) ?? elsewhere;
+      const found = lacking?.advice ?? elsewhere;
       const target: AuditTarget = isOnObjects
         ? {screen: 'to_warehouse', material_id: id, qty: -qty}
         : {screen: 'material', id};
@@ -73,7 +73,7 @@ export function negativeStock({materials, elsewhere, overdrawn}: AuditData): Aud
       id: negativeStockId(id, place),
       amount: own_qty,
       title: `Минус на объекте «${place_name}»: «${name}» ${qtyWithUnit(own_qty, unit)}`,
-      detail: `Списали больше, чем там было. ${advice ?? elsewhere ?? toEnter}.`,
+      detail: `Списали больше, чем там было. ${advice ?? toEnter}.`,
       target: {screen: 'material' as const, id},
     })),
   ];

@@ -35,7 +35,7 @@ import {isCustomerPayment} from '#/ledger/money/cash';
 import {customerAccounts, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
 import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
-import {wronglyLacking} from '#/ledger/money/returned-goods';
+import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {
@@ -47,7 +47,7 @@ import {
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {workByObject} from '#/ledger/bills/billed-work';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
-import {broughtByCustomer, elsewhere, hadOtherDevice} from '#/ledger/stock/elsewhere';
+import {elsewhere, hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
@@ -83,7 +83,7 @@ const READERS: Readers = {
   overdrawn: db =>
     overdrawnMaterials(db, sql`1`).map(material => ({
       ...material,
-      advice: wronglyLacking(db, [material])?.found ?? broughtByCustomer(db, null, material),
+      advice: adviceOnLacking(db, [material]).found,
     })),
 };
 
@@ -165,7 +165,7 @@ function references(
 
 function readMaterials(db: Database): AuditData['materials'] {
   const handedOver = hiddenBrigadeMaterials(db, null);
-  const {id, name, unit, is_reusable, avg_price} = materials;
+  const {id, name, unit, is_reusable} = materials;
   const {material_id, object_id, own_qty} = materialStock;
   const owed = db
     .select({material_id, own_qty})
@@ -174,7 +174,7 @@ function readMaterials(db: Database): AuditData['materials'] {
     .all();
   const warehouse = new Map(owed.map(row => [row.material_id, row.own_qty]));
   const cards = db
-    .select({id, name, unit, stock_qty: OWN_QTY, is_reusable, avg_price})
+    .select({id, name, unit, stock_qty: OWN_QTY, is_reusable})
     .from(materials)
     .where(isNull(materials.deleted_at))
     .orderBy(storageOrder(materials))

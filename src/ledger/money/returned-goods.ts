@@ -102,16 +102,6 @@ export const returnedAfterUse = (db: Database, lacking: readonly Lacking[]) =>
     );
   });
 
-/** What to do about material of which perhaps no receipt is missing, and the one that this is said of. */
-export const wronglyLacking = (db: Database, lacking: readonly Lacking[]) =>
-  firstFound(lacking, ({id}) => writtenOffTwice(db, id)) ??
-  returnedAfterUse(db, lacking) ??
-  firstFound(lacking, material => perhapsRolls(db, material.place, material)) ??
-  lyingElsewhere(db, lacking) ??
-  firstFound(lacking, ({place, own_qty, ...material}) =>
-    usedUpBefore(db, place, {...material, lacking: -own_qty}),
-  );
-
 /** What an object lacks while another place has it: that can be moved. */
 function lyingElsewhere(db: Database, lacking: readonly Lacking[]) {
   const first = firstFound(lacking, ({place, own_qty, ...material}) =>
@@ -124,10 +114,17 @@ function lyingElsewhere(db: Database, lacking: readonly Lacking[]) {
 
 /**
  * What to do about material of which more was used than came, the one that this is said of, and the move that mends it
- * if one does.
+ * if one does. Null where a receipt seems to be missing.
  */
 export const adviceOnLacking = (
   db: Database,
   lacking: readonly Lacking[],
 ): {found: string | null; material?: {id: string}; move?: MendingMove | null} =>
-  wronglyLacking(db, lacking) ?? elsewhereWith(db, null, lacking);
+  firstFound(lacking, ({id}) => writtenOffTwice(db, id)) ??
+  returnedAfterUse(db, lacking) ??
+  firstFound(lacking, material => perhapsRolls(db, material.place, material)) ??
+  lyingElsewhere(db, lacking) ??
+  firstFound(lacking, ({place, own_qty, ...material}) =>
+    usedUpBefore(db, place, {...material, lacking: -own_qty}),
+  ) ??
+  elsewhereWith(db, null, lacking);

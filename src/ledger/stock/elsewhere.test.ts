@@ -326,6 +326,23 @@ test('what was bought under another name is named, and no purchase is asked for'
 });
 
 test.each([
+  ['in the warehouse', false],
+  ['on the object', true],
+  ['at both places', null],
+])('of a like material that lies %s, all that is said names as much', (_, isOnObject) => {
+  const {site, object, material, buy, read} = openOverdrawn('Труба PPR 20');
+  const pipe = material({name: 'Труба ППР 20 мм'});
+  const places = isOnObject === null ? [null, site] : [isOnObject ? site : null];
+  for (const place of places) buy(pipe, 50, 80_00, place);
+  buy(pipe, 7, 80_00, object('Дача'));
+  const [, ...recorded] = read();
+  const said = new RegExp(
+    `один материал.* есть ${places.length * 50}\\sм: тогда объедините карточки`,
+  );
+  for (const texts of recorded) expect(texts).toEqual([expect.stringMatching(said)]);
+});
+
+test.each([
   ['one for three metres', 1, 1600_00, 'Обои', true],
   ['most of it', 2, 1600_00, 'Обои', false],
   ['what no rolls make', 0.5, 1600_00, 'Обои', false],

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, gt, inArray, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, eq, gt, inArray, isNotNull, isNull, ne, or, sql, sum} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {
@@ -102,7 +102,7 @@ function foundElsewhere(db: Database, place: PlaceId, material: Named): string |
     coming ??
     (there && hasOtherDevice(db) ? there + orElse(PERHAPS_THERE) : there) ??
     broughtByCustomer(db, place, material) ??
-    underOtherName([material], ownStock(db, null))
+    underOtherName([material], ownStock(db, null, place ? undefined : material))
   );
 }
 
@@ -288,7 +288,7 @@ export const lyingAs = (db: Database, place: PlaceId, material: Named): string |
   place ? underOtherName([material], ownStock(db, place)) : null;
 
 /** Of what the user never buys himself. */
-export function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): string | null {
+function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): string | null {
   const isHis = and(
     eq(purchases.is_customer_supplied, true),
     isNull(purchases.deleted_at),
@@ -301,20 +301,26 @@ export function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): st
     : null;
 }
 
-/** What lies at a place. What was bought for another object isn't what is missing here. */
-export function ownStock(db: Database, place: PlaceId) {
+/**
+ * What lies at a place, and on the objects that have used this material. What was bought for another object isn't what is
+ * missing here.
+ */
+export function ownStock(db: Database, place: PlaceId, used?: Pick<Named, 'id'>) {
   const {id, name, unit, is_reusable, avg_price, deleted_at} = materials;
   const {material_id, object_id, own_qty} = materialStock;
+  const isUsed = and(eq(writeoffs.material_id, used?.id ?? ''), isNull(writeoffs.deleted_at));
+  const users = db.select({id: writeoffs.object_id}).from(writeoffs).where(isUsed);
   return db
-    .select({id, name, unit, is_reusable, avg_price, stock_qty: own_qty})
+    .select({id, name, unit, is_reusable, avg_price, stock_qty: sum(own_qty).mapWith(roundQty)})
     .from(materialStock)
     .innerJoin(materials, eq(id, material_id))
     .where(
       and(
         ...[isNull(deleted_at), eq(is_reusable, false), gt(own_qty, 0)],
-        place ? eq(object_id, place) : isNull(object_id),
+        or(place ? eq(object_id, place) : isNull(object_id), used && inArray(object_id, users)),
       ),
     )
+    .groupBy(id)
     .all();
 }
 
