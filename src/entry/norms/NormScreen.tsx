@@ -4,7 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {parseQty, tellApart} from '#/domain';
 import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
 import type {ListedNorm, Norm} from '#/ledger/prices/norms';
-import {deleteNorm} from '#/ledger/prices/norms';
+import {deleteNorm, normOfAlike} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -25,7 +25,7 @@ import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {NormParams, OpenedNorm} from './norm-form';
-import {normOfAlike, normText, qtyLabel, readNorm, readNormForm, saveNorm} from './norm-form';
+import {normText, qtyLabel, readNorm, readNormForm, saveNorm} from './norm-form';
 import {askAboutTaken} from './old-norm';
 
 const WORK_TEXTS = {

@@ -1,8 +1,8 @@
 import {describe, expect, it, test} from 'vitest';
 import type {Norm} from '#/ledger/prices/norms';
-import {listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {listNorms, normOfAlike, upsertNorm} from '#/ledger/prices/norms';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {normText, normOfAlike, openNorm, readNorm, saveNorm} from './norm-form';
+import {normText, openNorm, readNorm, saveNorm} from './norm-form';
 
 test.each([
   ['1,05', 1.05],

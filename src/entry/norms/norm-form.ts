@@ -1,11 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {Quantity} from '#/domain';
-import {inAnySize, parseQty, unitsAgree} from '#/domain';
+import {parseQty} from '#/domain';
 import type {ListedNorm, Norm} from '#/ledger/prices/norms';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
-import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {findNow} from '#/ledger/successors';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {ReadForm} from '#/widgets/forms/form-state';
@@ -59,26 +57,6 @@ export function readNorm({workId, materialId, qty}: NormEntry): Norm | null {
   const amount = parseQty(qty);
   if (!workId || !materialId || amount === null || amount <= 0) return null;
   return {work_type_id: workId, material_id: materialId, qty_per_unit: amount};
-}
-
-/** How many times as much one make of it may take as another. */
-const UP_TO = 2;
-
-/** By which the work takes the same thing already: with both, each metre would take two cables. */
-export function normOfAlike(db: Database, norm: Norm): ListedNorm | undefined {
-  const {name, unit} = getMaterialOrThrow(db, norm.material_id);
-  const isLike = (a: Quantity, b: Quantity) => Math.max(a, b) <= UP_TO * Math.min(a, b);
-  const others = listNorms(db).filter(
-    other =>
-      other.work_type_id === norm.work_type_id &&
-      other.material_id !== norm.material_id &&
-      unitsAgree(other.material_unit, unit) &&
-      isLike(other.qty_per_unit, norm.qty_per_unit),
-  );
-  return inAnySize(
-    name,
-    others.map(other => ({...other, name: other.material_name})),
-  )[0];
 }
 
 /** For another work or material the norm moves there, onto the one that is there already. */

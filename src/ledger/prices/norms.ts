@@ -9,8 +9,9 @@ import {isOneOf} from '#/db/one-of';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Quantity} from '#/domain';
-import {alikeMaterials} from '#/domain';
+import {alikeMaterials, groupBy, inAnySize, unitsAgree} from '#/domain';
 import {qtyToStore} from '#/ledger/limits';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
 
 /** How much of a material one unit of a work takes. */
 export interface Norm {
@@ -73,6 +74,56 @@ export function liveNorms(db: Database): Norm[] {
     .where(isNull(consumptionNorms.deleted_at))
     .orderBy(storageOrder(consumptionNorms))
     .all();
+}
+
+/** How many times as much one make of it may take as another. */
+const UP_TO = 2;
+
+/** By which the work takes the same thing already: with both, each metre would take two cables. */
+export function normOfAlike(
+  db: Database,
+  norm: Norm,
+  norms: readonly ListedNorm[] = listNorms(db, [norm.work_type_id]),
+): ListedNorm | undefined {
+  const {name, unit} = getMaterialOrThrow(db, norm.material_id);
+  const isLike = (a: Quantity, b: Quantity) => Math.max(a, b) <= UP_TO * Math.min(a, b);
+  const others = norms.filter(
+    other =>
+      other.material_id !== norm.material_id &&
+      unitsAgree(other.material_unit, unit) &&
+      isLike(other.qty_per_unit, norm.qty_per_unit),
+  );
+  return inAnySize(
+    name,
+    others.map(other => ({...other, name: other.material_name})),
+  )[0];
+}
+
+/**
+ * Those norms of a list that would have a work take the same thing twice, with the one by which it takes that already.
+ * Where the list names both or the user has both, both are meant.
+ */
+export function secondNorms<Read extends Norm>(
+  db: Database,
+  read: readonly Read[],
+): Map<Read, ListedNorm> {
+  const pairOf = (norm: Norm) => `${norm.work_type_id}/${norm.material_id}`;
+  const known = listNorms(
+    db,
+    read.map(norm => norm.work_type_id),
+  );
+  const [isRead, isKnown] = [read, known].map(norms => new Set(norms.map(pairOf)));
+  const others = groupBy(
+    known.filter(norm => !isRead!.has(pairOf(norm))),
+    norm => norm.work_type_id,
+  );
+  return new Map(
+    read.flatMap(norm => {
+      const there = isKnown!.has(pairOf(norm)) ? undefined : others.get(norm.work_type_id);
+      const other = there && normOfAlike(db, norm, there);
+      return other ? [[norm, other] as const] : [];
+    }),
+  );
 }
 
 export function upsertNorm(

@@ -8,6 +8,7 @@ import {stamp} from '#/db/deps';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import {getSetting} from '#/db/settings';
 import {createObject} from '#/ledger/objects/objects';
+import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {addKnownWorkToObject} from '#/ledger/prices/object-price-list';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
@@ -46,6 +47,19 @@ describe('a trade added later', () => {
     const before = everything();
     expect(addPresetWorks(db, 'electrical', deps)).toEqual(NOTHING);
     expect(everything()).toEqual(before);
+  });
+
+  it('adds no norm to a work that takes the same material by one of the user’s', () => {
+    const work = {name: 'Разводка трубы ППР', unit: 'м' as const, default_price: 450_00};
+    const pipe = {name: 'Труба PPR 20', unit: 'м', is_consumable: false};
+    const [work_type_id, material_id] = [
+      createWorkType(db, work, deps),
+      createMaterial(db, pipe, deps),
+    ];
+    upsertNorm(db, {work_type_id, material_id, qty_per_unit: 1.1}, deps);
+    const norms = () => listNorms(db, [work_type_id]).map(norm => norm.material_name);
+    addPresetWorks(db, 'plumbing', deps);
+    expect(norms()).toEqual(['Труба PPR 20']);
   });
 
   it('brings back a removed work, unless the user has made the same one himself', () => {

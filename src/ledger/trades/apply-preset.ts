@@ -8,7 +8,7 @@ import {stamp} from '#/db/deps';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
-import {liveNorms} from '#/ledger/prices/norms';
+import {liveNorms, secondNorms} from '#/ledger/prices/norms';
 import {worksByName} from '#/ledger/prices/works-by-name';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {idSince} from '#/ledger/successors';
@@ -96,7 +96,7 @@ function addMaterials(tx: Database, rows: readonly PresetMaterial[], deps: Servi
   return added;
 }
 
-/** One that is there keeps its quantity. */
+/** One that is there keeps its quantity, and no work gets a second one for what it takes already. */
 function addNorms(
   tx: Database,
   norms: readonly PresetNorm[],
@@ -106,13 +106,15 @@ function addNorms(
 ): number {
   const pair = (norm: {work_type_id: string; material_id: string}) =>
     `${norm.work_type_id}/${norm.material_id}`;
-  const known = new Set(liveNorms(tx).map(pair));
-  const missing = norms.flatMap(({work_key, material_key, qty_per_unit}) => {
+  const brought = norms.map(({work_key, material_key, qty_per_unit}) => {
     const [work_type_id, material_id] = [workIds.get(work_key), materialIds.get(material_key)];
     if (!work_type_id || !material_id) {
       throw new Error(`Норма ссылается на неизвестный ключ: ${work_key}/${material_key}`);
     }
-    const norm = {work_type_id, material_id, qty_per_unit};
+    return {work_type_id, material_id, qty_per_unit};
+  });
+  const known = new Set([...liveNorms(tx), ...secondNorms(tx, brought).keys()].map(pair));
+  const missing = brought.flatMap(norm => {
     if (known.has(pair(norm))) return [];
     known.add(pair(norm));
     return {...stamp(deps), ...norm};

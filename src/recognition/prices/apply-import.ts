@@ -11,7 +11,7 @@ import {
   workKey,
   workNameKey,
 } from '#/domain';
-import {upsertNorm} from '#/ledger/prices/norms';
+import {secondNorms, upsertNorm} from '#/ledger/prices/norms';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {setWorkTypePrice, unitToStore} from '#/ledger/prices/work-types';
 import {nameableWorks, worksByName} from '#/ledger/prices/works-by-name';
@@ -41,8 +41,17 @@ export interface ImportOutcome extends Omit<ReviewOutcome, 'workIds' | 'refused'
   /** New cards. */
   materials: number;
   norms: number;
+  /** Norms that weren't saved, as the work takes the same material by another one already. */
+  doubled?: DoubledNorm[];
   /** What couldn't be saved or still has no answer, to go on with. */
   rest: ImportPlan | null;
+}
+
+export interface DoubledNorm {
+  work: string;
+  material: string;
+  /** What the work takes already. */
+  known: string;
 }
 
 /** An import that took several goes, as one. */
@@ -52,6 +61,7 @@ export function joinOutcomes(earlier: ImportOutcome, later: ImportOutcome): Impo
     replaced: earlier.replaced + later.replaced,
     materials: earlier.materials + later.materials,
     norms: earlier.norms + later.norms,
+    doubled: [earlier, later].flatMap(({doubled = []}) => doubled),
     updates: [...earlier.updates, ...later.updates],
     rest: later.rest,
   };
@@ -67,7 +77,7 @@ export function applyImport(db: Database, checked: ImportPlan, deps: ServiceDeps
     const {workIds, refused, ...works} = applyReviewTx(tx, plan.rows, deps);
     const {saved, created} = saveMaterials(tx, plan.materials, deps);
     const norms = saveNorms(tx, plan.norms, workIds, saved, deps);
-    return {...works, materials: created, norms, rest: restOf(plan, refused, saved)};
+    return {...works, materials: created, ...norms, rest: restOf(plan, refused, saved)};
   });
 }
 
@@ -132,7 +142,10 @@ function restOf(
   const norms = plan.norms.filter(({work_name}) => names.has(workNameKey(work_name)));
   const byName = materialsByName(saved);
   const needed = new Set(norms.flatMap(norm => byName.get(materialKey(norm.material_name)) ?? []));
-  const materials = [...needed].map(({id, ...material}) => ({...material, existingId: id}));
+  const materials = [...needed].map(({id, isAsked: _, ...material}) => ({
+    ...material,
+    existingId: id,
+  }));
   return {...plan, rows, norms, materials, warnings: []};
 }
 
@@ -162,24 +175,26 @@ function saveNorms(
   workIds: ReviewOutcome['workIds'],
   materials: readonly SavedMaterial[],
   deps: ServiceDeps,
-): number {
+): Pick<ImportOutcome, 'norms' | 'doubled'> {
   const byName = materialsByName(materials);
   const live = new Set([...nameableWorks(tx), ...listMaterials(tx)].map(({id}) => id));
-  let written = 0;
-  for (const {work_name, material_name, qty_per_unit} of norms) {
+  const read = norms.flatMap(({work_name, material_name, qty_per_unit}) => {
     const works = (workIds.get(workNameKey(work_name)) ?? []).filter(id => live.has(id));
     const material = byName.get(materialKey(material_name));
-    if (!material || !live.has(material.id)) continue;
+    if (!material || !live.has(material.id)) return [];
     // 0,01 of a coil is not 0,01 m.
     const {unit} = material.recognised;
-    if (!unitsAgree(unit, material.unit)) continue;
-    for (const work_type_id of works) {
-      const norm = {work_type_id, material_id: material.id, qty_per_unit};
-      forRow(material.name, () => upsertNorm(tx, norm, deps));
-      written++;
-    }
-  }
-  return written;
+    if (!unitsAgree(unit, material.unit)) return [];
+    const {id: material_id, name} = material;
+    return works.map(work_type_id => ({work_type_id, material_id, qty_per_unit, name}));
+  });
+  const second = secondNorms(tx, read);
+  const added = read.filter(norm => !second.has(norm));
+  for (const {name, ...norm} of added) forRow(name, () => upsertNorm(tx, norm, deps));
+  const doubled = Array.from(second, ([{name: material}, {work_name: work, material_name}]) => {
+    return {work, material, known: material_name};
+  });
+  return {norms: added.length, doubled};
 }
 
 const materialKey = (name: string) => namesakeKey({name, unit: ''});

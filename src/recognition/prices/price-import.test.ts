@@ -6,7 +6,7 @@ import {materials as cards} from '#/db/schema/ledger';
 import type {IncomingRow, ReviewRow} from '#/domain';
 import {TOO_MUCH} from '#/ledger/limits';
 import {createObject} from '#/ledger/objects/objects';
-import {listNorms} from '#/ledger/prices/norms';
+import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {syncObjectPrice} from '#/ledger/prices/object-price-list';
 import {
   createWorkType,
@@ -24,7 +24,7 @@ import {applyImport, applyReviewTx} from './apply-import';
 import {keepImport, keptImport} from './kept-import';
 import {readTemplates} from './price-files';
 import type {ImportPlan} from './price-import';
-import {planImport, planRows} from './price-import';
+import {asIt, planImport, planRows} from './price-import';
 import {answerSimilar, leaveOut, setRowName} from './review-row';
 import {importSummary, templateWarnings} from './review-texts';
 
@@ -254,6 +254,64 @@ describe('a recognised price list', () => {
     const existingId = createMaterial(db, pipe, deps);
     const [planned] = plan({materials: [material(name, unit)]}).materials;
     expect(planned!.existingId).toBe(isKnown ? existingId : null);
+  });
+
+  describe('for work that takes a pipe by a norm', () => {
+    const PIPE = 'Труба ППР 20 мм';
+    const norm = (material_name: string) => ({
+      ...{work_name: 'Розетка', material_name, qty_per_unit: 1.1},
+    });
+    const quantities = () => listNorms(db).map(own => [own.material_name, own.qty_per_unit]);
+    let pipe: string;
+
+    beforeEach(() => {
+      pipe = createMaterial(db, {name: PIPE, unit: 'м', is_consumable: false}, deps);
+      upsertNorm(db, {work_type_id: socket, material_id: pipe, qty_per_unit: 1.05}, deps);
+    });
+
+    it('adds none for another name of it, and says so', () => {
+      const result = {materials: [material('Труба PPR 20', 'м')], norms: [norm('Труба PPR 20')]};
+      const outcome = applyImport(db, plan(result), deps);
+      expect(quantities()).toEqual([[PIPE, 1.05]]);
+      expect(plain(importSummary(outcome, 0, false))).toBe(
+        'материалов добавлено: 1\n\nНе добавлены нормы, с которыми похожий материал списывался бы дважды:\n• Розетка: «Труба PPR 20» (уже есть «Труба ППР 20 мм»)',
+      );
+    });
+
+    it('takes its norm once the user has said that it is the same pipe', () => {
+      const planned = plan({
+        materials: [material('Труба PPR 20', 'м')],
+        norms: [norm('Труба PPR 20')],
+      });
+      const [asked] = planned.materials;
+      expect(asked).toMatchObject({isAsked: true, existingId: null});
+      const said = {
+        ...planned,
+        materials: [
+          asIt(
+            asked!,
+            listMaterials(db).find(c => c.id === pipe)!,
+          ),
+        ],
+      };
+      expect(applyImport(db, said, deps)).toMatchObject({materials: 0, norms: 1, doubled: []});
+      expect(quantities()).toEqual([[PIPE, 1.1]]);
+      expect(asIt(said.materials[0]!, null)).toEqual(asked);
+    });
+
+    it('adds both that a list names, and changes those that the user has', () => {
+      const names = [PIPE, 'Труба PPR 20'];
+      const result = {materials: names.map(name => material(name, 'м')), norms: names.map(norm)};
+      applyImport(db, plan(result), deps);
+      const both = [
+        ['Труба PPR 20', 1.1],
+        [PIPE, 1.1],
+      ];
+      expect(quantities()).toEqual(both);
+      const again = {...norm('Труба PPR 20'), qty_per_unit: 1.2};
+      applyImport(db, plan({materials: [material('Труба PPR 20', 'м')], norms: [again]}), deps);
+      expect(quantities()).toEqual([['Труба PPR 20', 1.2], both[1]]);
+    });
   });
 
   it('makes no twin of a material that has come since the review opened', () => {

@@ -1,8 +1,9 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
-import {buildReview, headingOf, lineKey, mapById, unitsAgree} from '#/domain';
+import {buildReview, headingOf, lineKey, mapById, similarMaterials, unitsAgree} from '#/domain';
 import {alsoByJoinedNames, nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
+import type {Material} from '#/ledger/stock/materials';
 import {cardMeant} from '#/recognition/matching';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {unitMeant} from '#/widgets/materials/material-fields';
@@ -30,6 +31,8 @@ export interface ImportMaterial {
   unit: string;
   confidence: number;
   existingId: string | null;
+  /** It had no card, and the user is asked whether one that is called alike is meant. */
+  isAsked?: boolean;
   /** As the document has it, and so as its norms mean it. */
   recognised: {name: string; unit: string};
 }
@@ -89,19 +92,34 @@ export function planImport(
 }
 
 function planMaterials(db: Database, {materials}: PriceImportResult): ImportMaterial[] {
-  const byId = mapById(nameableMaterials(db));
+  const own = nameableMaterials(db);
+  const byId = mapById(own);
   const cards = cardsByName(db, inCardUnit);
-  /** Of a name in the other alphabet, which the user sees beside the one that was read. */
-  const spelledAlike = ({name, unit}: Pick<ImportMaterial, 'name' | 'unit'>) => {
-    const inUnit = [...byId.values()].filter(card => unitsAgree(card.unit, cardUnit(unit)));
-    return cardMeant(null, name, inUnit);
-  };
   return materials.map(({material_match, confidence, ...recognised}, key) => {
     const [named = ''] = cards.named(recognised);
-    const card = byId.get(material_match ?? '') ?? byId.get(named) ?? spelledAlike(recognised);
-    const {name, unit} = card ?? recognised;
-    return {key, include: true, name, unit, confidence, existingId: card?.id ?? null, recognised};
+    const inUnit = cardsInUnit(own, recognised);
+    // Of a name in the other alphabet, which the user sees beside the one that was read.
+    const spelledAlike = () => cardMeant(null, recognised.name, inUnit);
+    const card = byId.get(material_match ?? '') ?? byId.get(named) ?? spelledAlike();
+    const isAsked = !card && similarMaterials(recognised.name, inUnit).length > 0;
+    const material = {key, include: true, confidence, recognised, ...(isAsked && {isAsked})};
+    return asIt({...material, ...recognised, existingId: null}, card);
   });
+}
+
+/** Those that the material can be, whatever they are called. */
+export const cardsInUnit = <Card extends {unit: string}>(
+  cards: readonly Card[],
+  {unit}: Pick<ImportMaterial, 'unit'>,
+): Card[] => cards.filter(card => unitsAgree(card.unit, cardUnit(unit)));
+
+/** The material as the card that is meant; without one, as a new one. */
+export function asIt(
+  material: ImportMaterial,
+  card: Pick<Material, 'id' | 'name' | 'unit'> | null,
+): ImportMaterial {
+  const {name, unit} = card ?? material.recognised;
+  return {...material, name, unit, existingId: card?.id ?? null};
 }
 
 export function holdsNothing({works, materials}: PriceImportResult): boolean {

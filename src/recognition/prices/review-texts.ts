@@ -12,7 +12,7 @@ import {
   unitsAgree,
   workNameKey,
 } from '#/domain';
-import type {ImportOutcome} from './apply-import';
+import type {DoubledNorm, ImportOutcome} from './apply-import';
 import type {SourceNames} from './price-import';
 import type {ChangeCounts} from './review-row';
 import {awaitsPrice, knownWork, NOWHERE, otherName} from './review-row';
@@ -216,6 +216,16 @@ export function leftToAnswer(rows: readonly ReviewRow[]): string {
   return `Ждут вас: ${named(rows)}. Причина - на карточке.`;
 }
 
+function doubledNorms(doubled: readonly DoubledNorm[]): string[] {
+  if (doubled.length === 0) return [];
+  const lines = doubled
+    .slice(0, MOST_NAMED)
+    .map(({work, material, known}) => `• ${work}: «${material}» (уже есть «${known}»)`);
+  const more = doubled.length > MOST_NAMED ? [`и ещё ${doubled.length - MOST_NAMED}`] : [];
+  const said = 'Не добавлены нормы, с которыми похожий материал списывался бы дважды:';
+  return [[said, ...lines, ...more].join('\n')];
+}
+
 /** What has been saved; `onObjects` prices of objects have followed. */
 export function importSummary(
   outcome: ImportOutcome,
@@ -233,6 +243,7 @@ export function importSummary(
   const isForObjects = outcome.added > 0 && hasObjects;
   return [
     lines.join('\n') || 'Изменений нет',
+    ...doubledNorms(outcome.doubled ?? []),
     ...(isForObjects
       ? ['Новые работы подтянутся в объекты кнопкой «Подтянуть» в прайсе объекта.']
       : []),
