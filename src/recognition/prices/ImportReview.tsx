@@ -1,22 +1,27 @@
 import type {Dispatch, ReactElement, SetStateAction} from 'react';
 import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import type {ListedMaterial} from '#/ledger/stock/materials';
 import {markImportConsumed} from '#/server/attention/price-imports';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Card} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
 import {Toggle} from '#/ui/kit/Toggle';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {DraftNote} from '#/widgets/forms/DraftNote';
+import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import type {ImportOutcome} from './apply-import';
 import {applyImport} from './apply-import';
 import type {OpenImport} from './kept-import';
-import type {ImportPlan} from './price-import';
-import {cardUnit} from './price-import';
+import type {ImportMaterial, ImportPlan} from './price-import';
+import {asIt, cardsInUnit, cardUnit} from './price-import';
 import {PriceReview} from './PriceReview';
 import {useFoldedList} from './useFoldedList';
 
@@ -112,12 +117,11 @@ function useMaterialRows(
   onChange: (materials: ImportPlan['materials']) => void,
   isAll: boolean,
 ): ReactElement[] {
-  const include = (own: boolean, key?: number) =>
-    onChange(
-      materials.map(material =>
-        key === undefined || material.key === key ? {...material, include: own} : material,
-      ),
-    );
+  const db = useWorkspaceDb();
+  const [cards] = useDbQuery(() => nameableMaterials(db), [db], {still: true});
+  const change = (changed: ImportMaterial) =>
+    onChange(materials.map(material => (material.key === changed.key ? changed : material)));
+  const asked = materials.filter(({isAsked}) => isAsked);
   return useFoldedList({
     title: 'Материалы',
     initiallyOpen: isAll || materials.length <= FEW,
@@ -131,19 +135,52 @@ function useMaterialRows(
             : 'Без цен: цену материала даст первая закупка'
         }
         value={materials.some(material => material.include)}
-        onChange={own => include(own)}
+        onChange={include => onChange(materials.map(material => ({...material, include})))}
       />
     ),
-    lines: materials.map(material => (
-      <Toggle
+    asking: asked.length,
+    lines: [...asked, ...materials.filter(({isAsked}) => !isAsked)].map(material => (
+      <MaterialRow
         key={`material:${material.key}`}
-        label={`${material.name}, ${cardUnit(material.unit)}`}
-        hint={material.existingId ? 'уже на складе' : 'новый материал'}
-        value={material.include}
-        onChange={own => include(own, material.key)}
+        material={material}
+        cards={cards}
+        onChange={change}
       />
     )),
   });
+}
+
+type MaterialRowProps = {
+  material: ImportMaterial;
+  cards: readonly ListedMaterial[];
+  onChange: (material: ImportMaterial) => void;
+};
+
+function MaterialRow({material, cards, onChange}: MaterialRowProps) {
+  const {name, unit, include, isAsked, existingId, recognised} = material;
+  return (
+    <>
+      <Toggle
+        label={`${name}, ${cardUnit(unit)}`}
+        hint={existingId ? 'уже на складе' : 'новый материал'}
+        value={include}
+        onChange={own => onChange({...material, include: own})}
+      />
+      {isAsked && include && !existingId && (
+        <SimilarHint
+          name={name}
+          existing={cardsInUnit(cards, material)}
+          onPick={card => onChange(asIt(material, card))}
+        />
+      )}
+      {isAsked && include && existingId && (
+        <TextLink
+          title={`Нет, «${recognised.name}» - другой материал`}
+          onPress={() => onChange(asIt(material, null))}
+        />
+      )}
+    </>
+  );
 }
 
 function useNormRows(norms: ImportPlan['norms']): ReactElement[] {

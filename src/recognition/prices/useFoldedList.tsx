@@ -12,10 +12,12 @@ type FoldedList = {
   head?: ReactNode;
   /** Each with a key. */
   lines: readonly ReactElement[];
+  /** How many of the first ones ask something, and so show also while the others are folded. */
+  asking?: number;
 };
 
 /** A card with a list of any length, as rows of a `LongScreen`; none without lines. */
-export function useFoldedList({title, initiallyOpen = false, head, lines}: FoldedList) {
+export function useFoldedList({title, initiallyOpen = false, head, lines, asking = 0}: FoldedList) {
   const [open, setOpen] = useState(initiallyOpen);
   if (lines.length === 0) return [];
   return cardSlices([
@@ -30,7 +32,7 @@ export function useFoldedList({title, initiallyOpen = false, head, lines}: Folde
       </View>
       {head}
     </Fragment>,
-    ...(open ? lines : []),
+    ...(open ? lines : lines.slice(0, asking)),
   ]);
 }
 
