@@ -103,6 +103,8 @@ export interface RepeatedEntry {
   target: AuditTarget;
   /** What comes before that, where none can be. */
   undoFirst?: string;
+  /** What to do, where no record is to be deleted. */
+  advice?: string;
 }
 
 export interface RefundEntry {

@@ -228,7 +228,7 @@ export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFindin
     kind: 'repeated_entry',
     severity: 'warn',
     title: `Записано ${times} ${plural(times, 'раз', 'раза', 'раз')}: ${name}${amount ? ` ${wholeRubles(amount)}` : ''}${place}, ${formatDate(date)}`,
-    detail: undoFirst ? `${detail} ${undoFirst}` : detail,
+    detail: entry.advice ?? (undoFirst ? `${detail} ${undoFirst}` : detail),
     target,
   };
 }

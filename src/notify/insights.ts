@@ -39,6 +39,7 @@ import {objectBalances} from '#/ledger/money/home-money';
 import {repeatedEntries, repeatedPayments, repeatedPayouts} from '#/ledger/money/repeated';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {getObject, listObjects} from '#/ledger/objects/objects';
+import {takenByBothNorms} from '#/ledger/output/taken-by-both-norms';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnSince} from '#/ledger/stock/overdrawn';
 import {allReportDrafts} from '#/server/attention/attention';
@@ -264,12 +265,14 @@ const DAYS_TO_NOTICE = 30;
 
 /**
  * Two devices may each have entered it while they had no network. A payment would leave the next bill paid, and a
- * payout the crew unpaid; a desk on which nothing else is entered isn't known as a device.
+ * payout the crew unpaid; a desk on which nothing else is entered isn't known as a device. Material is taken twice on one
+ * device, too.
  */
 function enteredTwice(db: Database, today: string): readonly RepeatedEntry[] {
+  const since = dayFrom(today, -DAYS_TO_NOTICE);
   const entries = hadOtherDevice(db)
-    ? repeatedEntries(db, dayFrom(today, -DAYS_TO_NOTICE))
-    : [...repeatedPayments(db), ...repeatedPayouts(db)];
+    ? repeatedEntries(db, since)
+    : [...repeatedPayments(db), ...repeatedPayouts(db), ...takenByBothNorms(db, {since})];
   return withoutAccepted(db, entries);
 }
 

@@ -28,6 +28,7 @@ import {linesOfBoth} from '#/ledger/entered-by-both';
 import {askedHere, enteredElsewhere} from '#/ledger/entered-elsewhere';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
+import {takenByBothNorms} from '#/ledger/output/taken-by-both-norms';
 import {hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {samePlace} from '#/ledger/stock/places';
 import {repeatedTaking} from '#/ledger/stock/taken-twice';
@@ -63,6 +64,7 @@ export const REPEATED_ENTRIES: readonly ReadRepeated[] = [
   db => askedHere(db, repeatedPayouts(db)),
   (db, since) => repeatedWork(db, isSince(outputs.work_date, since)),
   (db, since) => linesOfBoth(db, {since}),
+  (db, since) => askedHere(db, takenByBothNorms(db, {since})),
   (db, since) => repeatedTaking(db, since ? sql`created_at >= ${since}` : undefined),
 ];
 
@@ -94,6 +96,7 @@ export function repeatedPayouts(db: Database): RepeatedEntry[] {
 export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
   ...repeatedWork(db, eq(outputs.object_id, objectId)),
   ...linesOfBoth(db, {objectId}),
+  ...takenByBothNorms(db, {objectId}),
   ...repeatedPayments(db, objectId),
   ...repeatedTaking(db, sql`place = ${objectId} AND screen = 'writeoff'`),
 ];
