@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {writeoffOwnCosts} from '#/ledger/crews/terms';
+import {writeoffOwnCosts} from '#/ledger/crews/own-material';
 import type {UsedMaterial} from '#/ledger/money/used-material';
 import {usedMaterial} from '#/ledger/money/used-material';
 

@@ -1,16 +1,14 @@
-import type {SQL} from 'drizzle-orm';
-import {and, between, eq, isNull, sql, sum} from 'drizzle-orm';
+import type {SQL, SQLWrapper} from 'drizzle-orm';
+import {and, between, eq, sql, sum} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
 import {isOneOf} from '#/db/one-of';
-import {outputs, writeoffs} from '#/db/schema/ledger';
 import {brigadeLabor, brigadeLinks, brigadeReports, teamDrafts, teamInbox} from '#/db/schema/team';
-import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
-import {brigadeLink} from './links';
+import type {CrewEntity} from './links';
 import {recordOrigins} from './origins';
-import {LATEST_FIRST, latestDraft} from './revisions';
+import {LATEST_FIRST} from './revisions';
 
 /** Who bears the cost of material a crew buys. */
 export const MATERIAL_TERMS = ['compensate', 'member', 'given_only'] as const;
@@ -30,22 +28,15 @@ export function repaidObjects(db: Database): Map<string | null | undefined, stri
   return new Map(repaid.map(({object_id, space}) => [object_id, space]));
 }
 
-/** The terms the server fixed for the record's request, else those of the object. */
-export function recordTerms(
-  db: Database,
-  entity: 'outputs' | 'writeoffs',
-  recordId: string,
-  objectId: string,
-): MaterialTerms {
-  const fixed = fixedTerms(latestDraft(db, entity, recordId)?.body);
-  return materialTerms(fixed ?? brigadeLink(db, objectId)?.material_terms);
-}
-
-function fixedTerms(body: string | undefined): string | null {
-  const draft = storedJson(body) as {srv?: {material_terms?: unknown} | null} | null;
-  const terms = draft?.srv?.material_terms;
-  return typeof terms === 'string' && terms !== '' ? terms : null;
-}
+/** For queries: the terms that the server fixed for the record's request. */
+export const fixedTerms = (entity: SQLWrapper | CrewEntity, recordId: SQLWrapper) => sql<
+  string | null
+>`(
+  select case when json_valid(${teamDrafts.body})
+    then json_extract(${teamDrafts.body}, '$.srv.material_terms') end
+  from ${teamDrafts}
+  where ${teamDrafts.record_entity} = ${entity} and ${teamDrafts.local_id} = ${recordId}
+  order by ${LATEST_FIRST} limit 1)`;
 
 /** Those of the owner's records that came of work for which the crew brings its own material. */
 export function withCrewsMaterial(db: Database, recordIds: readonly string[]): Set<string> {
@@ -70,61 +61,6 @@ export function withCrewsMaterial(db: Database, recordIds: readonly string[]): S
   return new Set(
     [...origins].flatMap(([id, origin]) => (ofMember.has(origin.request_id) ? id : [])),
   );
-}
-
-/** What a write-off on an owner's object costs the crew member himself. */
-export function writeoffOwnCost(
-  db: Database,
-  writeoff: {id: string; output_id: string | null; cost: number},
-  objectId: string,
-): number {
-  const terms = writeoff.output_id
-    ? recordTerms(db, 'outputs', writeoff.output_id, objectId)
-    : recordTerms(db, 'writeoffs', writeoff.id, objectId);
-  return terms === 'compensate' ? 0 : writeoff.cost;
-}
-
-/** `fixedTerms` of the request behind a write-off or its output, read by the database. */
-const fixedTermsOfWriteoff = sql<string | null>`(
-  select case when json_valid(${teamDrafts.body})
-    then json_extract(${teamDrafts.body}, '$.srv.material_terms') end
-  from ${teamDrafts}
-  where ${teamDrafts.record_entity} = iif(${writeoffs.output_id} is null, 'writeoffs', 'outputs')
-    and ${teamDrafts.local_id} = coalesce(${writeoffs.output_id}, ${writeoffs.id})
-  order by ${LATEST_FIRST} limit 1)`;
-
-/** The sum of `writeoffOwnCost` on each of these objects that is an owner's. */
-export function writeoffOwnCosts(
-  db: Database,
-  objectIds: readonly string[],
-  which?: SQL,
-): Map<string, Money> {
-  const costs = db
-    .select({
-      object: brigadeLinks.object_id,
-      terms: brigadeLinks.material_terms,
-      fixed: fixedTermsOfWriteoff,
-      cost: sum(writeoffs.cost).mapWith(Number),
-    })
-    .from(writeoffs)
-    .innerJoin(brigadeLinks, eq(brigadeLinks.object_id, writeoffs.object_id))
-    .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
-    .where(
-      and(
-        isOneOf(writeoffs.object_id, objectIds),
-        isNull(writeoffs.deleted_at),
-        isNull(outputs.deleted_at),
-        which,
-      ),
-    )
-    .groupBy(brigadeLinks.object_id, fixedTermsOfWriteoff)
-    .all();
-  const own = new Map<string, Money>();
-  for (const {object, terms, fixed, cost} of costs) {
-    if (materialTerms(fixed || terms) === 'compensate') continue;
-    own.set(object, kopecks((own.get(object) ?? 0) + cost));
-  }
-  return own;
 }
 
 /**

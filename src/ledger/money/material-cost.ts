@@ -7,7 +7,7 @@ import {dayFrom, startOfDay} from '#/domain';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import type {SumByObject} from './by-object';
 import {readSums, sumByObject} from './by-object';
-import {writeoffOwnCosts} from '#/ledger/crews/terms';
+import {writeoffOwnCosts} from '#/ledger/crews/own-material';
 
 /**
  * The day for which a write-off counts lies within the period: that of the work, if it was for any. With a join all

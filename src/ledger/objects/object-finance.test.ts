@@ -8,7 +8,7 @@ import {brigadeLabor, brigadeReports, teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {isWithin, objectFinanceBilled, sumKopecks} from '#/domain';
 import {billedReportsByObject} from '#/ledger/bills/billing';
-import {reportTransit, writeoffOwnCost} from '#/ledger/crews/terms';
+import {reportTransit} from '#/ledger/crews/terms';
 import {openBooks} from '../../../tests/books/books';
 import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
 import {getObjectFinance, getObjectsFinance} from './object-finance';
@@ -227,14 +227,6 @@ test('on an owner’s object a crew member bears only what the terms leave him',
   expect(finance.get(compensated)).toMatchObject({material: 4, margin: 99_996});
   expect(finance.get(own)).toMatchObject({material: 61_034, billed: 160_000, margin: 98_966});
   expect(finance.get(fixed)).toMatchObject({material: 534, margin: 99_466});
-  const used = 4;
-  for (const site of [compensated, own, fixed]) {
-    const borne = [
-      ...recordsOf(db, site).writtenOff.map(writeoff => writeoffOwnCost(db, writeoff, site)),
-      ...(billedReportsByObject(db, [site]).get(site) ?? []).map(({id}) => reportTransit(db, id)),
-    ];
-    expect(finance.get(site)?.material).toBe(sumKopecks(borne) + used);
-  }
 
   db.update(brigadeReports).set({status: 'returned'}).run();
   expect(reportTransit(db, report_id)).toBe(0);

@@ -22,8 +22,9 @@ import {workByObject} from '#/ledger/bills/billed-work';
 import {billedReportsByObject, liveObjectIds} from '#/ledger/bills/billing';
 import {addedByBills} from '#/ledger/bills/material-lines';
 import {brigadeObjectIds} from '#/ledger/crews/links';
+import {writeoffOwnCosts} from '#/ledger/crews/own-material';
 import {debtAfterAccess} from '#/ledger/crews/potential';
-import {laborOfObjects, reportTransits, writeoffOwnCosts} from '#/ledger/crews/terms';
+import {laborOfObjects, reportTransits} from '#/ledger/crews/terms';
 import {readSums} from '#/ledger/money/by-object';
 import {receivedByObject} from '#/ledger/money/cash';
 
