@@ -456,3 +456,22 @@ describe('a fix', () => {
     expectRefused(db, () => applyAuditFix(db, fix, deps), OWNER_PRICES);
   });
 });
+
+it('names what an owner’s object lacks on a phone that knows of no move there, and where it lies', () => {
+  const {db, deps, crewObject, material, buy} = openWorkBooks();
+  const [first, next] = [crewObject(), crewObject()];
+  const cable = material();
+  buy(cable, 10, 100, first);
+  const use = {material_id: cable, qty: 4, object_id: next};
+  createManualWriteoff(db, use, {...deps, byOwner: true});
+  const found = () => auditFindings(db).filter(({kind}) => kind === 'negative_stock');
+  expect(found()).toMatchObject([
+    {
+      title: 'Минус на объекте «Объект бригады»: «Кабель» \u22124\u00a0м',
+      detail: expect.stringContaining('лежит 10\u00a0м: переместите его сюда') as string,
+    },
+  ]);
+  const places = {from_object_id: first, to_object_id: next};
+  createMove(db, {material_id: cable, qty: 4, ...places, move_date: '2026-03-10'}, deps);
+  expect(found()).toEqual([]);
+});

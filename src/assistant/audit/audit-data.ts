@@ -49,7 +49,7 @@ import {workByObject} from '#/ledger/bills/billed-work';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {elsewhere, hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
-import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
+import {overdrawnForOwners, overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
 import {daysWithoutWork, readDays, workWithoutMaterial} from './missing-material';
@@ -80,12 +80,23 @@ const READERS: Readers = {
       .map(({id, op_date: date, object_id, amount}) => ({id, date, object_id, amount}))
       .map(withNames(objects)),
   elsewhere: db => elsewhere(db, null),
-  overdrawn: db =>
-    overdrawnMaterials(db, sql`1`).map(material => ({
+  overdrawn: readOverdrawn,
+};
+
+function readOverdrawn(db: Database): AuditData['overdrawn'] {
+  const ofOwners = objectOwners(db);
+  const own = overdrawnMaterials(db, sql`1`).filter(({place}) => !place || !ofOwners.has(place));
+  return [
+    ...own.map(material => ({
       ...material,
       advice: adviceOnLacking(db, [material]).found,
     })),
-};
+    ...overdrawnForOwners(db).map(material => ({
+      ...material,
+      advice: elsewhere(db, material.place, material),
+    })),
+  ];
+}
 
 /** What is wrong with the books as they are now, but for what the user has called a false alarm. */
 export function auditFindings(db: Database): AuditFinding[] {

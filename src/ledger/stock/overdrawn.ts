@@ -17,7 +17,7 @@ import {
 import {QueryBuilder} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {materials, materialStock, objects, writeoffs} from '#/db/schema/ledger';
-import {brigadeMaterials} from '#/db/schema/team';
+import {brigadeLinks, brigadeMaterials} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -94,6 +94,33 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
         eq(materials.is_reusable, false),
         // Otherwise the write-offs of every card are searched, whether or not it lacks some.
         sql`iif(${LACKING_QTY} < 0, ${and(exists(taken), notExists(handedOver), besides)}, 0)`,
+      ),
+    )
+    .orderBy(asc(materials.name))
+    .all();
+}
+
+/** What owners' objects lack: on a new phone the moves between them are missing, for no account knows of those. */
+export function overdrawnForOwners(db: Database) {
+  return db
+    .select({
+      id: materials.id,
+      name: materials.name,
+      unit: materials.unit,
+      avg_price: materials.avg_price,
+      own_qty: materialStock.own_qty,
+      place: objects.id,
+      place_name: objects.name,
+    })
+    .from(brigadeLinks)
+    .innerJoin(objects, eq(objects.id, brigadeLinks.object_id))
+    .innerJoin(materialStock, eq(materialStock.object_id, objects.id))
+    .innerJoin(materials, eq(materials.id, materialStock.material_id))
+    .where(
+      and(
+        ...[lt(materialStock.own_qty, 0), isNull(materialStock.deleted_at)],
+        ...[isNull(materials.deleted_at), eq(materials.is_reusable, false)],
+        isNull(objects.deleted_at),
       ),
     )
     .orderBy(asc(materials.name))
