@@ -36,7 +36,7 @@ import {RivalVersions} from '#/sync/pass/rivals/rival-versions';
 import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {followMerges} from '#/sync/pass/stock/merged-records';
-import {CorrectedPrices, priceByNews} from '#/sync/pass/stock/corrected-prices';
+import {CorrectedPrices, lackedHere, priceByNews} from '#/sync/pass/stock/corrected-prices';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse, followHeirs, noteElsewhere} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
@@ -248,10 +248,12 @@ export class Intake {
   /** Once the places are summed. */
   correct(tx: Database): void {
     this.prices.settle(tx, this.changed, this.deps);
-    priceByNews(tx, [...this.boughtElsewhere], untoldRecords(tx, 'writeoffs'), this.deps);
+    const bought = [...this.boughtElsewhere];
+    const used = [...untoldRecords(tx, 'writeoffs'), ...lackedHere(tx, bought)];
+    priceByNews(tx, bought, used, this.deps);
     priceByNews(tx, untoldRecords(tx, 'purchases'), this.usedElsewhere, this.deps);
     this.rivals.correctPairs(tx);
-    for (const id of boughtInstead(tx, [...this.boughtElsewhere])) {
+    for (const id of boughtInstead(tx, bought)) {
       ifAllowed(tx, one => settlePlaces(one, id, this.deps));
     }
     trashDeletedWork(tx, this.deletedWork, this.deps);

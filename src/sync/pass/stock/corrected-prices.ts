@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {priceInstead} from '#/ledger/past/corrections';
 import {ancestors, standing} from '#/ledger/trash/versions';
+import {readTeamState} from '#/sync/capture/state';
 import {knownOf, untoldDeletions} from '#/sync/pass/versions';
 
 type Side = 'here' | 'there';
@@ -39,14 +40,16 @@ export class CorrectedPrices {
       const gone = [...new Set(this.corrected[side].gone)];
       const stands = [...new Set(this.corrected[side].stands)];
       if (gone.length === 0) continue;
-      priceInstead(tx, {gone, stands}, usedOn(tx, side, [...gone, ...stands]), deps);
+      const known = [...gone, ...stands];
+      const lacked = side === 'here' ? lackedHere(tx, known) : [];
+      priceInstead(tx, {gone, stands}, [...usedOn(tx, side, known), ...lacked], deps);
     }
   }
 }
 
 /**
- * What one side has used while the other one had `bought` of it gets the price that both know now. A correction has
- * been followed by then.
+ * What one side has used while the other one had `bought` of it gets the price that both know now. A correction of
+ * what stood here before has been followed by then.
  */
 export function priceByNews(
   tx: Database,
@@ -60,8 +63,29 @@ export function priceByNews(
     WHERE ${isOneOf(sql`purchase_id`, bought)} AND deleted_at IS NULL AND material_id IN (
       SELECT material_id FROM writeoffs WHERE ${isOneOf(sql`id`, used)} AND deleted_at IS NULL)`);
   const earlier = ancestors(tx, 'purchase', ofUsed.flat());
-  const stands = [...earlier].flatMap(([id, olds]) => (olds.size === 0 ? id : []));
+  // What was corrected before it was sent comes with all its versions.
+  const isNews = (olds: ReadonlySet<string>) => [...olds].every(old => bought.includes(old));
+  const stands = [...earlier].flatMap(([id, olds]) => (isNews(olds) ? id : []));
   priceInstead(tx, {stands}, used, deps);
+}
+
+/**
+ * What this device has used before any of these purchases was entered. Only it knows what its warehouse lacked then,
+ * so no other one has priced that by them.
+ */
+export function lackedHere(tx: Database, purchases: readonly string[]): string[] {
+  // Restored books don't know yet what is theirs.
+  if (readTeamState(tx).restored) return [];
+  return tx
+    .values<[string]>(
+      sql`WITH bought AS MATERIALIZED (
+        SELECT material_id, min(coalesce(p.entered_at, p.created_at)) AS first
+        FROM purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id
+        WHERE ${isOneOf(sql`p.id`, purchases)} GROUP BY 1)
+      SELECT id FROM bought CROSS JOIN writeoffs USING (material_id)
+      WHERE NOT elsewhere AND deleted_at IS NULL AND coalesce(entered_at, created_at) < first`,
+    )
+    .flat();
 }
 
 /** What was used of the bought material, as far as this side has said last what it cost. */

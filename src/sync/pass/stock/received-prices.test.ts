@@ -26,6 +26,10 @@ async function openDevices() {
       at(device);
       return createManualPurchase(device.db, lines(qty, price), device.deps);
     },
+    correct: (device: Device, purchase: string, qty: number, price: number): void => {
+      at(device);
+      updatePurchase(device.db, purchase, lines(qty, price), device.deps);
+    },
     use: (device: Device, qty: number): void => {
       at(device);
       createManualWriteoff(device.db, {material_id, object_id, qty}, device.deps);
@@ -94,6 +98,56 @@ test.each([
     await meet();
     expect(prices()).toEqual([960_00, 960_00]);
     expect(costs()).toEqual([[9 * 960_00], [9 * 960_00]]);
+  },
+);
+
+test.each<[string, act: (books: Awaited<ReturnType<typeof openDevices>>) => unknown, cost: number]>(
+  [
+    ['bought there', ({desk, buy}) => buy(desk, 10, 150), 4 * 120 + 6 * 150],
+    [
+      'bought there in two parts',
+      ({desk, buy}) => [buy(desk, 2, 150), buy(desk, 8, 200)],
+      4 * 120 + 2 * 150 + 4 * 200,
+    ],
+    [
+      'corrected at once',
+      ({desk, buy, correct}) => correct(desk, buy(desk, 10, 1500), 10, 150),
+      4 * 120 + 6 * 150,
+    ],
+    [
+      'corrected later',
+      async ({desk, buy, correct, meet}) => {
+        const mistyped = buy(desk, 10, 1500);
+        await meet();
+        correct(desk, mistyped, 10, 150);
+      },
+      4 * 120 + 6 * 150,
+    ],
+    [
+      'deleted later',
+      async ({desk, buy, meet}) => {
+        const wrong = buy(desk, 10, 1500);
+        await meet();
+        deletePurchase(desk.db, wrong, desk.deps);
+      },
+      10 * 120,
+    ],
+  ],
+)(
+  'what the phone has used before the receipt came costs what the desk has entered for it: %s',
+  async (_, act, cost) => {
+    for (const isTold of [true, false]) {
+      const books = await openDevices();
+      const {phone, buy, use, meet, costs} = books;
+      buy(phone, 4, 120);
+      await meet();
+      use(phone, 10);
+      if (isTold) await meet();
+      await act(books);
+      await meet();
+      await meet();
+      expect(costs()).toEqual([[cost], [cost]]);
+    }
   },
 );
 
