@@ -11,6 +11,7 @@ import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
 import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 import {Agreement} from '#/sync/pass/rivals/agreement';
+import {dropOwnLines, refuseRivalLines} from '#/sync/pass/rivals/bill-versions';
 import {dropBilledDrafts} from '#/sync/pass/rivals/billed-drafts';
 import {trashDeletedWork} from '#/sync/pass/rivals/deleted-work';
 import {
@@ -47,6 +48,12 @@ import {arrivals, isRestored} from './arrivals';
 import {withoutKnownPayouts} from './payout-expenses';
 import {applyRows, ClashError} from './remote-rows';
 import type {Slice} from './slices';
+
+/**
+ * Objects may have lost all that was entered on them, and the lines of a report go by which version of it stands. A
+ * restored one stays at the version 0 till then, so that a repeat still knows it for one.
+ */
+const ADOPTED_LAST: readonly Entity[] = ['objects', 'reports'];
 
 /** What a customer's answer changes in a bill. */
 const FOLLOWING = ['link_status', 'accepted_by', 'accepted_at', 'comments_json'];
@@ -129,7 +136,7 @@ export class Intake {
     return recordsIn(this.winners(db, arrivals(db, withoutKnownPayouts(db, slice))));
   }
 
-  /** In their order. Objects are adopted last: they may have lost all that was entered on them. */
+  /** In their order. */
   *takings(
     slicesOf: (isWanted?: (entity: Entity) => boolean) => Iterable<Slice>,
   ): Generator<Taking> {
@@ -139,10 +146,10 @@ export class Intake {
     });
     for (const slice of slicesOf()) {
       yield {slice, run: tx => this.apply(tx, slice)};
-      if (slice.entity !== 'objects') yield adopting(slice);
+      if (!ADOPTED_LAST.includes(slice.entity)) yield adopting(slice);
     }
     yield {run: tx => this.finish(tx)};
-    for (const slice of slicesOf(entity => entity === 'objects')) yield adopting(slice);
+    for (const slice of slicesOf(entity => ADOPTED_LAST.includes(entity))) yield adopting(slice);
   }
 
   private apply(tx: Database, slice: Slice): void {
@@ -163,6 +170,7 @@ export class Intake {
     for (const {record, waits} of arrivals(tx, slice)) {
       if (waits) takeBothChanges(tx, record, settles);
     }
+    if (entity === 'report_lines') refuseRivalLines(tx, slice, settles);
     this.settlement?.settle(tx, slice);
     const found = arrivals(tx, slice);
     for (const arrival of found) {
@@ -185,6 +193,10 @@ export class Intake {
     const winners = this.winners(tx, found);
     if (winners.length === 0) return;
     const arrived = recordsIn(winners);
+    if (entity === 'reports') {
+      const replacing = winners.filter(arrival => arrival.waits || isRestored(arrival));
+      for (const record of recordsIn(replacing)) dropOwnLines(tx, record);
+    }
     this.hasBills ||= entity === 'reports' && arrived.some(({data}) => data.sent_at !== null);
     const later = laterTwins(tx, entity, arrived);
     const records = arrived.map(record =>
@@ -229,10 +241,7 @@ export class Intake {
     openForTeamTx(tx, record.id, this.deps);
   }
 
-  /**
-   * Where the phone's row stands, it only takes the revision, and goes to the server. Objects come last:
-   * a restored one stays at the version 0 till then, so that a repeat still knows it for one.
-   */
+  /** Where the phone's row stands, it only takes the revision, and goes to the server. */
   private adopt(tx: Database, {entity, records}: Slice): void {
     const taken = newerRecords(tx, records).filter(record => !this.isOpen(record));
     setVersions(tx, taken);

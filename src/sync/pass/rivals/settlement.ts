@@ -1,8 +1,7 @@
-import {eq, sql} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
-import {reportLines} from '#/db/schema/records';
 import {DELETED_WITH, deletedWith} from '#/ledger/trash/object-tables';
 import type {RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
@@ -10,7 +9,7 @@ import {literal, touchRows} from '#/sync/capture/statements';
 import {arrivals, isRestored} from '#/sync/pass/pull/arrivals';
 import {applyRows} from '#/sync/pass/pull/remote-rows';
 import type {Slice} from '#/sync/pass/pull/slices';
-import {knownOf, leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
+import {leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
 import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
 import type {Change} from './later-change';
 import {isLater, waitingState} from './later-change';
@@ -46,7 +45,7 @@ export class Settlement {
   /** Right before the slice is applied, in the same transaction. */
   settle(tx: Database, {entity, records}: Slice): void {
     const newer = newerRecords(tx, records);
-    for (const record of laterTwins(tx, entity, newer)) this.refuse(tx, record);
+    for (const record of laterTwins(tx, entity, newer)) refuse(tx, record);
     const left = newerRecords(tx, newer);
     // The user may have deleted one meanwhile.
     this.survey(tx, {entity, records: left});
@@ -55,10 +54,8 @@ export class Settlement {
     const undone = undoneDeletions(tx);
     for (const arrival of arrivals(tx, {entity, records: left})) {
       const {record, waits, here} = arrival;
-      if (isRestored(arrival)) continue;
-      if (entity === 'report_lines' && isRewrittenHere(tx, record)) this.refuse(tx, record);
-      else if (!here) continue;
-      else if (!here.deleted && this.isOverruled(tx, record)) {
+      if (isRestored(arrival) || !here) continue;
+      if (!here.deleted && this.isOverruled(tx, record)) {
         this.keep(tx, record, here);
         if (!waits) touch(tx, record);
       } else if (!waits) continue;
@@ -95,15 +92,6 @@ export class Settlement {
     else setVersions(tx, [record]);
   }
 
-  /** The record becomes a deleted one, here and on the server. */
-  private refuse(tx: Database, record: RemoteRecord): void {
-    if (!record.deleted) {
-      withoutCapture(tx, () => applyRows(tx, record.entity, [{...record, deleted: true}]));
-    }
-    setVersions(tx, [record]);
-    touch(tx, record);
-  }
-
   /** Whether others had deleted the record by itself when the object went. */
   private goesBefore({updated_at}: RemoteRecord, local: WireRecord): boolean {
     const deletion = this.deletions.get(local.id);
@@ -133,36 +121,18 @@ function touch(tx: Database, {entity, id}: RemoteRecord): void {
   tx.run(sql.raw(touchRows(entity, idIs(id))));
 }
 
+/** The record becomes a deleted one, here and on the server. */
+export function refuse(tx: Database, record: RemoteRecord): void {
+  if (!record.deleted) {
+    withoutCapture(tx, () => applyRows(tx, record.entity, [{...record, deleted: true}]));
+  }
+  setVersions(tx, [record]);
+  touch(tx, record);
+}
+
 /** The server's state is to come, as if the record had not been changed here. */
 function giveUp(tx: Database, record: RemoteRecord, {deleted, updated_at}: Change): void {
-  if (record.entity === 'reports') dropOwnLines(tx, record);
   if (deleted && !record.deleted) reviveDeletedWith(tx, {...record, updated_at});
-}
-
-/** A report's lines are replaced as a whole: those of the version that has lost go with it. */
-function isRewrittenHere(tx: Database, {data}: RemoteRecord): boolean {
-  return knownOf(tx, [{entity: 'reports', id: data.report_id as string}])[0]!.waits;
-}
-
-function dropOwnLines(tx: Database, {id, deleted}: RemoteRecord): void {
-  const lines = tx
-    .select({id: reportLines.id, deleted_at: reportLines.deleted_at})
-    .from(reportLines)
-    .where(eq(reportLines.report_id, id))
-    .all()
-    .map(line => ({...line, entity: 'report_lines' as const}));
-  const known = knownOf(tx, lines);
-  for (const [i, line] of lines.entries()) {
-    const {version, waits} = known[i]!;
-    if (!waits) continue;
-    if (version === 0) {
-      const deleted_at = line.deleted_at ?? sql`${reportLines.updated_at}`;
-      withoutCapture(tx, () => changeRow(tx, reportLines, line.id, {deleted_at}));
-      leaveOutbox(tx, [line]);
-    } else if (line.deleted_at && !deleted) {
-      changeRow(tx, reportLines, line.id, {deleted_at: null});
-    }
-  }
 }
 
 /** Of an object that the server still has. */
