@@ -238,7 +238,7 @@ test.each<[string, number, RegExp | null, isLeft: boolean]>([
     createCashOp(db, {...payment, amount, object_id: site}, deps);
     const named: unknown[] = told ? [expect.stringMatching(told)] : [];
     // It may be the price that they have agreed on.
-    const less = isLeft ? [expect.stringMatching(/на 300\s₽ меньше.*«Это цена за всё»/)] : [];
+    const less: unknown[] = isLeft ? [expect.stringMatching(/на 300\s₽ меньше.*«Это цена за всё»/)] : [];
     expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual([...named, ...less]);
     setObjectStatus(db, site, 'done', deps);
     expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isLeft ? named : []);
