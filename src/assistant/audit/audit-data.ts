@@ -84,14 +84,15 @@ const READERS: Readers = {
 };
 
 function readOverdrawn(db: Database): AuditData['overdrawn'] {
-  const ofOwners = objectOwners(db);
-  const own = overdrawnMaterials(db, sql`1`).filter(({place}) => !place || !ofOwners.has(place));
+  const forOwners = overdrawnForOwners(db);
+  const ofOwners = new Set<string | null>(forOwners.map(({place}) => place));
+  const own = overdrawnMaterials(db, sql`1`).filter(({place}) => !ofOwners.has(place));
   return [
     ...own.map(material => ({
       ...material,
       advice: adviceOnLacking(db, [material]).found,
     })),
-    ...overdrawnForOwners(db).map(material => ({
+    ...forOwners.map(material => ({
       ...material,
       advice: elsewhere(db, material.place, material),
     })),
