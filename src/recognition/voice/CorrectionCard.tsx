@@ -107,6 +107,9 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
           ) : (
             <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно уже исправлено, ещё не разобрано или названо иначе.${right ? ` Исправьте его там: ${right}.` : ''}`}</Muted>
           )}
+          {told && told.object_id !== dictation.object.id && (
+            <Muted>{`Запись стоит на «${told.object}», а не на «${dictation.object.name}». Если объект там неверный, смените его в ней.`}</Muted>
+          )}
           {along.length > 0 && (
             <Muted>{`В этой записи есть и другие работы: ${along.join(', ')}. Чтобы они остались как есть, уберите из неё «${name}» и сохраните: эта работа останется здесь, проведёте её отдельно.`}</Muted>
           )}
