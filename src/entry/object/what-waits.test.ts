@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine, formatPeriod, formatRub} from '#/domain';
+import {dayFrom, extraLine, formatPeriod, formatRub} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import type {JobContext} from '#/ledger/jobs/jobs';
@@ -238,7 +238,9 @@ test.each<[string, number, RegExp | null, isLeft: boolean]>([
     createCashOp(db, {...payment, amount, object_id: site}, deps);
     const named: unknown[] = told ? [expect.stringMatching(told)] : [];
     // It may be the price that they have agreed on.
-    const less: unknown[] = isLeft ? [expect.stringMatching(/на 300\s₽ меньше.*«Это цена за всё»/)] : [];
+    const less: unknown[] = isLeft
+      ? [expect.stringMatching(/на 300\s₽ меньше.*«Это цена за всё»/)]
+      : [];
     expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual([...named, ...less]);
     setObjectStatus(db, site, 'done', deps);
     expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isLeft ? named : []);
@@ -272,6 +274,22 @@ test.each([300_00, 1_500_00])(
     expect(texts()).toEqual([]);
   },
 );
+
+test('a part that was bought for a price for everything is written off on its day, whenever its receipt came', () => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  work(priced('Смеситель', 1_200_00), 1, '2026-03-10');
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+  createCashOp(db, {...payment, amount: 2_000_00, object_id: site}, deps);
+  const [paid] = whatWaits(db, site, TODAY);
+  paid!.settle![0]!.book(db, deps);
+  setObjectStatus(db, site, 'done', deps);
+  const next = dayFrom(TODAY, 1);
+  deps.at(`${next}T09:00:00.000Z`);
+  buy(material({name: 'Кран', unit: 'шт'}), 1, 600_00, site, {doc_date: next});
+  expect(leftBehind(db, next).map(({route}) => route)).toMatchObject([
+    {params: {lying: site, date: '2026-03-10'}},
+  ]);
+});
 
 test.each([
   [180_000_00, [/ещё работ на 6\s000\s₽. Если/]],

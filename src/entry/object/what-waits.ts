@@ -39,7 +39,7 @@ import {billsMore, billsToMend, changeTexts} from '#/reports/lines/report-change
 import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 import type {PaidBeyond} from '#/reports/sending/price-for-all';
-import {paidBeyond, payLater} from '#/reports/sending/price-for-all';
+import {daysPaidForAll, paidBeyond, payLater} from '#/reports/sending/price-for-all';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
 export interface Waiting {
@@ -132,10 +132,10 @@ function unpriced(db: Database, objectId: string): Waiting[] {
   ];
 }
 
-/** Written off on a day of a sent report, it would change what the customer may have paid already. */
+/** Written off on a day of a sent report, it would change what the customer may have paid already, but for a price for all. */
 function lying(db: Database, objectId: string, today: string): Waiting[] {
-  const open = nextReportPeriod(db, objectId, today) ?? {from: today, to: today};
-  return lyingMaterial(db, objectId, open);
+  const open = daysPaidForAll(db, objectId, today) ?? nextReportPeriod(db, objectId, today);
+  return lyingMaterial(db, objectId, open ?? {from: today, to: today});
 }
 
 type Named = Pick<BuyRow, 'name' | 'qty' | 'unit'>;

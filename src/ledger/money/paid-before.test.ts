@@ -173,6 +173,13 @@ it.each<[string, Partial<CashInput>, boolean]>([
     {op_date: '2026-03-20', amount: 100_000, note: 'Петровичу долг'},
     true,
   ],
+  ['a part that he gave', {op_date: '2026-03-20', amount: 50_000, note: 'Петровичу отдал'}, true],
+  ['more than that', {op_date: '2026-03-20', amount: 300_000, note: 'Петровичу отдал'}, false],
+  [
+    'gloves of that shop',
+    {op_date: '2026-03-20', amount: 50_000, note: 'Петрович, перчатки'},
+    false,
+  ],
   ['a debt of before', {op_date: '2026-03-02', note: 'отдал долг'}, false],
   ['what a customer paid', {kind: 'in'}, false],
 ])('a told expense may be a purchase that stands: %s', (_, told, isFound) => {

@@ -155,18 +155,25 @@ export function paidBefore(db: Database, told: CashInput): CashOp | null {
   const isBought = and(isNear, isNotNull(cashOps.purchase_id), isNull(cashOps.deleted_at));
   const bought = db.select().from(cashOps).where(isBought).orderBy(desc(cashOps.op_date)).all();
   const isOfDay = (op: CashOp) => mayBeOfDay(told, op.op_date) && isToldFor(amount, op.amount);
-  return bought.find(isOfDay) ?? bought.find(op => isPaidLater(told, op)) ?? null;
+  return bought.find(isOfDay) ?? paidLater(told, bought) ?? null;
 }
 
 /** A shop that knows him waits for its money. */
 const DAYS_OWED = 60;
 
-/** «ТеплоСнабу отдал долг»: the purchase is an expense from its own day on. */
-function isPaidLater({op_date, amount, note}: Paid, bought: CashOp): boolean {
-  const isDebt = /долг/i.test(note ?? '');
-  const isNamed = nameScore(note ?? '', bought.note ?? '') > 0;
-  const isOfSum = isDebt && isNamed ? amount <= bought.amount : amount === bought.amount;
-  return (isDebt || isNamed) && isOfSum && op_date > bought.op_date;
+const IS_REPAID = /долг|отдал|рассчит|расплат|погас/i;
+
+/** «ТеплоСнабу отдал долг», for one purchase, a part of it or several: each is an expense from its own day on. */
+function paidLater({op_date, amount, note}: Paid, bought: readonly CashOp[]): CashOp | undefined {
+  const words = note ?? '';
+  const before = bought.filter(op => op.op_date < op_date);
+  const ofShop = before.filter(op => nameScore(words, op.note ?? '') > 0);
+  const meant = /долг/i.test(words) ? before : ofShop;
+  const isOwed = amount <= sumKopecks(ofShop.map(op => op.amount));
+  return (
+    meant.find(op => op.amount === amount) ??
+    (IS_REPAID.test(words) && isOwed ? ofShop[0] : undefined)
+  );
 }
 
 /**

@@ -450,6 +450,16 @@ test('a figure that he remembers wrongly chooses no record of another customer',
   expect(of({})[0]).not.toBe('Гараж');
 });
 
+test('of two records with the old figure none is chosen where one has the day and the other the object', () => {
+  const {db, socket, garageSocket, garage, cable, dictate, book} = openToldDays();
+  book(dictate('2026-02-20T10:00:00.000Z', [[socket, 5]], [[cable, 4]])());
+  book(dictate('2026-03-09T10:00:00.000Z', [[garageSocket, 5]], [[cable, 4]], {}, garage)());
+  const told: Told = [[cable, 6, {is_correction: true, was_qty: 4}]];
+  const day = dictate('2026-03-10T08:00:00.000Z', [], told, {work_date: '2026-03-09'})();
+  const {known, clear} = toldBefore(db, day, day.start.writeoffs[0]!);
+  expect([known.length, clear]).toEqual([2, undefined]);
+});
+
 test('with its day the only record takes the figure, whatever he thinks that it had', () => {
   const {db, deps, socket, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 20]], [])());

@@ -98,8 +98,10 @@ export function toldBefore(
     const {qty, hasFigure} = rightQty(db, one, told, line, day);
     const isPriced = line.spoken && !line.spokenSum && !isCrewObject && one.beside === 0;
     const isAsSaid = [Boolean(room) && isSameRoom(one.room, room), one.day === day];
+    // «Вчера» says more than the object on which he stands this morning.
+    const ofDay = one.day === day ? 1 : 0;
     const likelihood =
-      (hasFigure ? 3 : 0) + (isOnSite(one) ? ofSite : 0) + isAsSaid.filter(Boolean).length;
+      (hasFigure ? 3 : 0) + (isOnSite(one) ? ofSite : 0) + isAsSaid.filter(Boolean).length + ofDay;
     const price = isPriced ? line.spoken : one.price;
     return {...one, is: {qty, price}, likelihood, isNear: isOnSite(one) && isAsSaid.includes(true)};
   });

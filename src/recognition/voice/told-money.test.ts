@@ -517,6 +517,37 @@ test('a payment whose correction was entered first is entered', () => {
   expect(known()).toBe(id);
 });
 
+test('a payment is found where its sum and its object were wrong', () => {
+  const {db, deps, object} = openBooks();
+  const [wrong, right] = ['Садовая 5', 'Лесная 3'].map(name =>
+    object(name, {customer_name: 'Лена'}),
+  );
+  const payment = {kind: 'in', category: 'customer_payment', object_id: wrong!} as const;
+  const id = createCashOp(db, {...payment, amount: 20_000_00, op_date: DAY}, deps);
+  const words = 'Лена не двадцать, а двадцать пять дала, и за Лесную, а не за Садовую';
+  const told = {words, payer: 'Лена', site: 'за Лесную', sum: 25_000_00, was_sum: 20_000_00};
+  const [found] = toldMoney(db, answered({paid: [told]}), 'paid', {day: DAY, objectId: right!}, {});
+  expect(found!.corrects?.id).toBe(id);
+});
+
+test('two halves for two objects are no correction of each other', () => {
+  const {db, deps, object} = openBooks();
+  const [one, other] = ['Садовая 5', 'Лесная 3'].map(name => object(name, {customer_name: 'Лена'}));
+  const half = {payer: 'Лена', sum: 20_000_00};
+  const paid = [
+    {...half, words: 'двадцать за Садовую', site: 'за Садовую'},
+    {...half, words: 'двадцать за Лесную', site: 'за Лесную'},
+  ];
+  const payment = {kind: 'in', category: 'customer_payment', op_date: DAY} as const;
+  const entered = {...payment, amount: half.sum, object_id: one!, note: paid[0]!.words};
+  const id = createCashOp(db, entered, deps);
+  const told = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: other!}, {});
+  expect(told.map(({entered, like}) => [entered?.id, like])).toEqual([
+    [id, undefined],
+    [undefined, undefined],
+  ]);
+});
+
 test.each<[string, number | null, boolean]>([
   ['купила клей и силикон', null, true],
   ['взяла мешок клея', null, true],

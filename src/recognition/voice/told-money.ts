@@ -321,13 +321,20 @@ export function toldMoney(
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const later = paidLater.includes(one.words) ? since : undefined;
     const near = daysOf(one).flatMap(at => read(db, {...one, day: at, days, later, isWrong}));
-    const others = told === 'paid' && !isWrong ? paidWrongly(db, one, on, sites) : [];
+    const others = told === 'paid' ? paidWrongly(db, one, on, sites) : [];
+    const isNamedWrong = ({id}: Entered) => isWrong && others.some(other => other.id === id);
     const [first] = [...near, ...others]
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .filter(found => !isElsewhere(one, found))
-      .filter(found => !toldBesides(one).some(words => words === wordsOf(db, found)))
+      .filter(
+        found =>
+          !toldBesides(one).some(words => words === wordsOf(db, found) || found.note === words),
+      )
       .map(found => ({found, isSure: isSure(found)}))
-      .filter(({found, isSure}) => isSure || (isWrong ? mayBeWrong(found) : mayBeHis(one, found)))
+      .filter(
+        ({found, isSure}) =>
+          isSure || isNamedWrong(found) || (isWrong ? mayBeWrong(found) : mayBeHis(one, found)),
+      )
       .sort(
         (a, b) =>
           Number(b.isSure) - Number(a.isSure) ||

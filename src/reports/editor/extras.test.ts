@@ -136,6 +136,19 @@ it.each<[string, {paid?: string[]; works?: string[]; isDone?: boolean}, boolean]
   expect(roundedUp(3_500_00, 1_200_00, isOver)).toBe(isOver ? 2_300_00 : 0);
 });
 
+it('offers an expense that was another object’s when the last report was begun', () => {
+  const {db, deps, site, object} = openReportBooks();
+  const op = {kind: 'out', category: 'other', op_date: '2026-03-10', amount: 420_00} as const;
+  const taxi = createCashOp(db, {...op, note: 'Такси', object_id: object('Дача')}, deps);
+  const lines = [extraLine('Выезд', 'усл', 1, 900_00)];
+  deps.at('2026-04-06T09:10:00.000Z');
+  saveSentReport(db, {objectId: site, period: MARCH, lines, format: 'pdf'}, deps);
+  deps.at('2026-04-07T09:10:00.000Z');
+  updateCashOp(db, taxi, {...op, note: 'Такси', object_id: site}, deps);
+  const april = {from: '2026-04-01', to: '2026-04-05'};
+  expect(unbilledExpenses(db, site, april, [])).toMatchObject([{amount: 420_00}]);
+});
+
 it('offers no expense again that was entered and charged while its report was a draft', () => {
   const {db, deps, site} = openReportBooks();
   const lines = [extraLine('Доставка', 'усл', 1, 800_00)];

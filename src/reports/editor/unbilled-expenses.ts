@@ -62,7 +62,7 @@ function expensesFor(db: Database, objectId: string, {from, to}: Period, begun: 
       .where(
         and(
           isOneOf(id, [...(earlier?.get(version) ?? [])]),
-          ...[lte(created_at, begun), gt(deleted_at, begun)],
+          ...[lte(created_at, begun), gt(deleted_at, begun), eq(cashOps.object_id, objectId)],
         ),
       )
       .get()?.amount ?? 0;

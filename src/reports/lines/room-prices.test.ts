@@ -720,7 +720,7 @@ test('the billed half of a room’s price doesn’t stand for the other half', (
   const halved = startLines(db, site, SECOND).map(line =>
     isPrice(line) ? markAdjusted({...line, qty_billed: 0.5}) : line,
   );
-  send(SECOND, halved);
+  send(SECOND, [...halved, extraLine('Вывоз мусора', 'усл', 1, 3_000_00)]);
   const left = leftOutBefore(db, site, THIRD).filter(({line}) => isPrice(line));
   const offers = waitingRooms(left, {lines: [], markup: {work: 0, material: 0}});
   expect(offers.map(({text}) => text)).toEqual([expect.stringContaining('Если пора')]);

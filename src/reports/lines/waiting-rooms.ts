@@ -5,6 +5,7 @@ import {
   formatPeriod,
   formatRub,
   groupBy,
+  isBargain,
   lineAmount,
   lineTitle,
   qtyWithUnit,
@@ -47,7 +48,13 @@ function perhapsCharged(left: readonly LeftOut[]): string | null {
     left.filter(({ownLines}) => ownLines.length > 0),
     ({bill}) => bill.id,
   );
-  const charged = [...bills.values()].map(([{bill, ownLines}]) => {
+  // A charge for the rubbish is too small to be the price of a room.
+  const isPrice = (some: readonly LeftOut[]) =>
+    isBargain(
+      reportTotals(some[0]!.ownLines).billed,
+      reportTotals(some.map(({line}) => line)).billed,
+    );
+  const charged = [...bills.values()].filter(isPrice).map(([{bill, ownLines}]) => {
     const named = ownLines.map(
       line => `${line.name}, ${formatRub(lineAmount(line.qty_billed, line.price_billed))}`,
     );

@@ -398,8 +398,10 @@ it('asks nothing of a payment while work that it may be for waits to be booked',
   const {db, deps, site, pay, visit} = books;
   visit(APRIL, 0);
   goOut(books);
-  const after = () => paidBeyondAfter(db, site, () => pay(MAY, 3_000_00), TODAY);
+  const after = (paid = 2_500_00) => paidBeyondAfter(db, site, () => pay(MAY, paid), TODAY);
   expect(after()).not.toBeNull();
+  // More than twice what he owes is for a job of today, too.
+  expect(after(3_000_00)).toBeNull();
   saveManualDraft(db, site, {...EMPTY_DRAFT, note: 'Бойлер'}, deps);
   expect(after()).toBeNull();
 });

@@ -160,7 +160,7 @@ function toSettle(
   return paid && paid.settle.length > 0 ? paid : null;
 }
 
-/** Paid after all work that is entered, when nothing was owed, but for the rest of a price below the list. */
+/** Paid after all work that is entered, when little was owed, but for the rest of a price below the list. */
 function isForWorkToCome(db: Database, objectId: string, beyond: Money): boolean {
   const [payment] = db
     .select()
@@ -172,7 +172,8 @@ function isForWorkToCome(db: Database, objectId: string, beyond: Money): boolean
   const [work] = listOutputs(db, objectId, 1);
   if (!payment || !work || payment.op_date <= work.work_date) return false;
   const price = lastVerbal(db, objectId)?.lines.filter(isForAll) ?? [];
-  return payment.amount <= beyond && beyond > -reportTotals(price).billed;
+  // Who rounds the rest of a bill up gives less beyond it than the rest.
+  return payment.amount <= 2 * beyond && beyond > -reportTotals(price).billed;
 }
 
 /** Bills what was paid as the price for all that is open; nothing where a customer holds a bill of it. */
@@ -228,6 +229,12 @@ function lastVerbal(db: Database, objectId: string, day = LAST_DAY): ReportConte
   if (!last || liveReport(db, last.id).format !== 'verbal') return null;
   const {id, ...period} = last;
   return {period, lines: storedLines(db, id)};
+}
+
+/** The days of a price for everything that is the last word on the object: what is entered late belongs to it. */
+export function daysPaidForAll(db: Database, objectId: string, today: string): Period | null {
+  const last = lastVerbal(db, objectId);
+  return last?.lines.some(isForAll) && !nextBill(db, objectId, today) ? last.period : null;
 }
 
 function billJobBefore(objectId: string, next: Period, db: Database, deps: ServiceDeps): void {
