@@ -4,7 +4,8 @@ import {bathroomSpelt} from './report-model';
 /** What any such room is called, and then what one of them is. */
 const CALLED_ALIKE = [
   {any: ['санузел'], one: ['туалет', 'ванная']},
-  {any: ['комната'], one: ['спальня', 'детская', 'зал', 'гостиная', 'кабинет']},
+  {any: ['комната'], one: ['спальня', 'детская', 'кабинет']},
+  {any: ['зал', 'гостиная'], one: ['комната']},
   {any: ['коридор', 'прихожая'], one: []},
 ];
 
@@ -30,6 +31,9 @@ export function roomKind(text: string): string | undefined {
 export function isCalledLike(name: string, room: string): boolean {
   const kinds = [roomKind(name), kindIn(bathroomSpelt(room))];
   if (kinds[0] === kinds[1]) return kinds[0] !== undefined;
-  const alike = CALLED_ALIKE.find(({any}) => kinds.some(kind => kind && any.includes(kind)));
-  return kinds.every(kind => kind && [alike?.any, alike?.one].flat().includes(kind));
+  return CALLED_ALIKE.some(
+    ({any, one}) =>
+      kinds.some(kind => kind && any.includes(kind)) &&
+      kinds.every(kind => kind && [...any, ...one].includes(kind)),
+  );
 }

@@ -172,7 +172,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
               ...lines.filter(
                 own =>
                   isRoomPrice(own) &&
-                  !isOfSame(own, {...line, zone}) &&
+                  own.source_id !== line.source_id &&
                   (zone === NO_ZONE || isCalledLike(own.zone!, zone)),
               ),
             ]
