@@ -3,7 +3,7 @@ import {storeContentBundle} from '#/content/pack-store';
 import type {Database} from '#/db/database';
 import {setSetting} from '#/db/settings';
 import {extraLine} from '#/domain';
-import {createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
@@ -134,6 +134,28 @@ it.each<[string, {paid?: string[]; works?: string[]; isDone?: boolean}, boolean]
   if (isDone) setObjectStatus(db, site, 'done', deps);
   expect(isJobOver(db, site, MARCH)).toBe(isOver);
   expect(roundedUp(3_500_00, 1_200_00, isOver)).toBe(isOver ? 2_300_00 : 0);
+});
+
+it('offers nothing again that was charged as one sum, or that was entered anew since', () => {
+  const {db, deps, site} = openReportBooks();
+  const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id: site} as const;
+  const pay = (note: string, amount: number) => createCashOp(db, {...op, note, amount}, deps);
+  pay('Руслану за день', 2_500_00);
+  const delivery = pay('Доставка', 800_00);
+  const lines = [
+    extraLine('Доставка', 'усл', 1, 800_00),
+    extraLine('Прочие расходы', 'усл', 1, 500_00),
+  ];
+  createReport(db, site, () => lines, deps, MARCH);
+  deps.at('2026-04-06T09:10:00.000Z');
+  for (const taxi of [300_00, 200_00]) pay('Такси', taxi);
+  deps.at('2026-04-06T09:20:00.000Z');
+  saveSentReport(db, {objectId: site, period: MARCH, lines, format: 'pdf'}, deps);
+  deps.at('2026-04-07T09:10:00.000Z');
+  deleteCashOp(db, delivery, deps);
+  deps.at('2026-04-07T09:20:00.000Z');
+  pay('Доставка', 800_00);
+  expect(unbilledExpenses(db, site, {from: '2026-04-01', to: '2026-04-07'}, [])).toEqual([]);
 });
 
 it('offers an expense that was another object’s when the last report was begun', () => {

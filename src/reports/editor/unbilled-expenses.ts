@@ -1,4 +1,4 @@
-import {and, between, desc, eq, gt, isNotNull, isNull, lt, lte, or, sql} from 'drizzle-orm';
+import {and, between, eq, gt, isNotNull, isNull, lt, lte, max, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps} from '#/db/schema/ledger';
@@ -16,12 +16,15 @@ import {
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {isReturn} from '#/ledger/money/refunds';
 import {ancestors} from '#/ledger/trash/versions';
+import {liveReport, sentPeriods} from '#/reports/records/records';
 
 /** Customers pay for these. All else may be a helper's pay, which is none of theirs, and is named at once. */
 const OF_CUSTOMERS =
   /достав|подъ[её]м|погруз|разгруз|грузчик|манипулятор|мусор|контейнер|вывоз|аренд/iu;
 
 const OTHER_EXPENSES = 'Прочие расходы';
+
+const ALL_DAYS = {from: '', to: '~'};
 
 interface Expense {
   /** Of a day before these. */
@@ -74,6 +77,29 @@ function expensesFor(db: Database, objectId: string, {from, to}: Period, begun: 
   });
 }
 
+const extrasOf = (lines: readonly ReportLine[]) => lines.filter(({kind}) => kind === 'extra');
+
+const chargedFor = (lines: readonly ReportLine[], names: readonly string[]): Money =>
+  reportTotals(lines.filter(line => names.includes(line.name))).billed;
+
+const costOf = (expenses: readonly Expense[]): Money =>
+  sumKopecks(expenses.map(({amount}) => amount));
+
+interface Sent {
+  begun: string;
+  sentAt: string;
+  extras: ReportLine[];
+}
+
+/** The last begun first. */
+const sentReports = (db: Database, objectId: string): Sent[] =>
+  sentPeriods(db, objectId)
+    .map(({id}) => {
+      const {created_at: begun, edited_at, sent_at} = liveReport(db, id);
+      return {begun, sentAt: edited_at ?? sent_at!, extras: extrasOf(storedLines(db, id))};
+    })
+    .sort((a, b) => (a.begun < b.begun ? 1 : -1));
+
 /**
  * The expenses that the customer may pay for, by what it was spent on: delivery, a container for waste. Without what the
  * report charges: a line that bears the name of one expense stands for that alone, any other one for all that it speaks of.
@@ -85,39 +111,46 @@ export function unbilledExpenses(
   lines: readonly ReportLine[],
 ): {name: string; words: string[]; amount: Money}[] {
   const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
-  const [last] = db
-    .select({
-      id: reports.id,
-      begun: reports.created_at,
-      sentAt: sql<string>`coalesce(${reports.edited_at}, ${reports.sent_at})`,
-    })
+  const last = db
+    .select({begun: max(reports.created_at)})
     .from(reports)
     .where(and(eq(reports.object_id, objectId), isSent))
-    .orderBy(desc(reports.created_at))
-    .limit(1)
-    .all();
+    .get();
   const spent = expensesFor(db, objectId, period, last?.begun ?? '~');
-  const extrasOf = (some: readonly ReportLine[]) => some.filter(({kind}) => kind === 'extra');
-  const sumOf = (some: readonly ReportLine[]) => reportTotals(some).billed;
+  // With each key that is typed in a report, few have any.
+  const isAnyLate = spent.some(({isLate}) => isLate);
+  const all = isAnyLate ? expensesFor(db, objectId, ALL_DAYS, '~') : [];
+  const sent = isAnyLate ? sentReports(db, objectId) : [];
   const charged = extrasOf(lines);
-  const ofOne = (line: ReportLine) =>
-    spent.some(({name, words}) => [name, words].includes(line.name));
-  const ofAll = charged.filter(line => !ofOne(line));
-  // It may have been entered and charged while the last report was a draft.
-  const before = last ? extrasOf(storedLines(db, last.id)) : [];
-  const isChargedBefore = ({isLate, enteredAt, name, words, amount}: Expense) =>
-    isLate &&
-    enteredAt <= last!.sentAt &&
-    before.some(line => [name, words].includes(line.name) && sumOf([line]) === amount);
+  const ofAll = charged.filter(
+    line => !spent.some(({name, words}) => [name, words].includes(line.name)),
+  );
   const left = groupBy(
-    spent.filter(
-      one => !ofAll.some(line => nameScore(one.words, line.name) > 0) && !isChargedBefore(one),
-    ),
+    spent.filter(({words}) => !ofAll.some(line => nameScore(words, line.name) > 0)),
     ({name}) => name,
   );
-  return Array.from(left, ([name, ops]) => {
-    const words = [...new Set(ops.flatMap(op => op.words || []))];
-    const own = charged.filter(line => [name, ...words].includes(line.name));
-    return {name, words, amount: kopecks(sumKopecks(ops.map(op => op.amount)) - sumOf(own))};
+  return Array.from(left, ([name, expenses]) => {
+    const words = [...new Set(expenses.flatMap(one => one.words || []))];
+    const names = [name, ...words];
+    const ofDays = expenses.filter(({isLate}) => !isLate);
+    const late = expenses.filter(({isLate}) => isLate);
+    const cost = costOf(all.filter(one => one.name === name));
+    const open = Math.min(
+      costOf(notInLast(late, names, sent[0])),
+      cost - chargedInAll(sent, names),
+    );
+    const amount = kopecks(Math.max(0, open) + costOf(ofDays) - chargedFor(charged, names));
+    return {name, words, amount};
   }).filter(({amount}) => isWorthReminding(amount));
+}
+
+/** What was deleted and entered anew was charged, too. */
+const chargedInAll = (sent: readonly Sent[], names: readonly string[]): Money =>
+  sumKopecks(sent.map(({extras}) => chargedFor(extras, names)));
+
+/** Without what was entered, and charged as one sum, while the last report was a draft. */
+function notInLast(late: readonly Expense[], names: readonly string[], last?: Sent) {
+  const then = last ? late.filter(({enteredAt}) => enteredAt <= last.sentAt) : [];
+  const isCharged = last?.extras.some(line => chargedFor([line], names) === costOf(then));
+  return isCharged ? late.filter(one => !then.includes(one)) : late;
 }
