@@ -21,7 +21,7 @@ import {idsSince} from '#/ledger/successors';
 import {renamed} from '#/ui/forms/follow';
 import type {ImportMaterial, ImportPlan} from './price-import';
 import {cardUnit, inCardUnit} from './price-import';
-import {rememberLines} from './price-lines';
+import {materialLine, rememberLines} from './price-lines';
 import {refusedRows, restOfRows} from './refused-rows';
 import {knownWork} from './review-row';
 
@@ -166,6 +166,8 @@ function saveMaterials(tx: Database, materials: ImportPlan['materials'], deps: S
       ...material,
       id: material.existingId ?? cardOf(material),
     }));
+  const meant = saved.map(({recognised, id}) => [materialLine(recognised), id] as const);
+  rememberLines(tx, new Map(meant), deps);
   return {saved, created};
 }
 

@@ -297,6 +297,9 @@ describe('a recognised price list', () => {
       expect(applyImport(db, said, deps)).toMatchObject({materials: 0, norms: 1, doubled: []});
       expect(quantities()).toEqual([[PIPE, 1.1]]);
       expect(asIt(said.materials[0]!, null)).toEqual(asked);
+      // The next list finds it by that answer.
+      const [known] = plan({materials: [material('Труба PPR 20', 'м')]}).materials;
+      expect(known!.existingId).toBe(pipe);
     });
 
     it('adds both that a list names, and changes those that the user has', () => {

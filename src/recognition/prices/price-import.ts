@@ -8,7 +8,7 @@ import {cardMeant} from '#/recognition/matching';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {unitMeant} from '#/widgets/materials/material-fields';
 import {headingInName} from './file-heading';
-import {workOrigins} from './price-lines';
+import {earlierLines, materialLine, workOrigins} from './price-lines';
 
 /** The names of the source files by their numbers. */
 export type SourceNames = Readonly<Record<number, string>>;
@@ -95,12 +95,14 @@ function planMaterials(db: Database, {materials}: PriceImportResult): ImportMate
   const own = nameableMaterials(db);
   const byId = mapById(own);
   const cards = cardsByName(db, inCardUnit);
+  const earlier = earlierLines(db);
   return materials.map(({material_match, confidence, ...recognised}, key) => {
     const [named = ''] = cards.named(recognised);
     const inUnit = cardsInUnit(own, recognised);
     // Of a name in the other alphabet, which the user sees beside the one that was read.
     const spelledAlike = () => cardMeant(null, recognised.name, inUnit);
-    const card = byId.get(material_match ?? '') ?? byId.get(named) ?? spelledAlike();
+    const meant = byId.get(earlier.get(materialLine(recognised)) ?? '');
+    const card = meant ?? byId.get(material_match ?? '') ?? byId.get(named) ?? spelledAlike();
     const isAsked = !card && similarMaterials(recognised.name, inUnit).length > 0;
     const material = {key, include: true, confidence, recognised, ...(isAsked && {isAsked})};
     return asIt({...material, ...recognised, existingId: null}, card);
