@@ -1,4 +1,6 @@
 import {expect, it} from 'vitest';
+import {whatWaits} from '#/entry/object/what-waits';
+import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
@@ -6,6 +8,7 @@ import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {openBooks} from '../../../tests/books/books';
+import {openReportBooks} from '../../../tests/books/report-books';
 import {openOutput} from './open-output';
 import {draftOf, emptyEntry} from './output-state';
 import {leftOut} from './writeoff-stock';
@@ -78,4 +81,17 @@ it('shows a tool as the record had it: in use, or left out', () => {
   expect(shown(without)).toEqual({wo: {}, off: {[bit]: 3}});
   createOutput(db, {...day, writeoffs: used}, deps);
   expect(shown(without)).toEqual({wo: {}, off: {}});
+});
+
+it('opens the last work of a job that was closed at a price for everything on its day, the morning after', () => {
+  const [day, morning, later] = ['2026-04-05', '2026-04-06', '2026-04-07'] as const;
+  const {db, deps, site, priced, work} = openReportBooks(`${day}T15:00:00.000Z`);
+  work(priced('Смеситель', 1_200_00), 1, day);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: day} as const;
+  createCashOp(db, {...payment, amount: 2_000_00, object_id: site}, deps);
+  whatWaits(db, site, day)[0]!.settle![0]!.book(db, deps);
+  const dayOn = (today: string) => openOutput(db, {objectId: site}, today)!.start.entry.date;
+  expect(dayOn(morning)).toBe('06.04.2026');
+  setObjectStatus(db, site, 'done', deps);
+  expect([morning, later].map(dayOn)).toEqual(['05.04.2026', '07.04.2026']);
 });

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {formatDate, mapById, parseRubles} from '#/domain';
+import {dayFrom, formatDate, mapById, parseRubles} from '#/domain';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
@@ -7,6 +7,7 @@ import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {spentWithoutWork} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
+import {daysPaidForAll} from '#/reports/sending/price-for-all';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
 import {
   changeWorks,
@@ -82,14 +83,21 @@ function withCorrection(
       );
 }
 
+/** Who enters the last work of a job only next morning: its price for everything holds that, too. */
+function paidYesterday(db: Database, objectId: string, today: string): string | null {
+  if (getObject(db, objectId)?.status === 'active') return null;
+  const yesterday = dayFrom(today, -1);
+  return daysPaidForAll(db, objectId, today)?.to === yesterday ? yesterday : null;
+}
+
 /** Null when the record to edit or copy is gone. */
 export function openOutput(
   db: Database,
   {objectId, editId, copyId, jobId, workDate, ...corrected}: OutputParams,
   today: string,
 ): OpenedOutput | null {
-  const day = workDate ?? today;
   const given = objectId && getObject(db, objectId) ? objectId : null;
+  const day = workDate ?? (given && paidYesterday(db, given, today)) ?? today;
   const savedId = editId ?? copyId;
   if (savedId) {
     const saved = getOutputForEdit(db, savedId);
