@@ -64,7 +64,7 @@ test('a price list is read from files and a photo, with its materials and norms'
   await button(page, 'Обновить (1)').click();
   await answer(
     page,
-    /новых работ: 1\sцен изменено: 1\sматериалов добавлено: 1\sнорм расхода: 1\sцен на объектах изменено: 1/,
+    /новых работ: 1\sцен изменено: 1\sматериалов добавлено: 1\sнорм расхода: 1\sобновлено на объектах: 1/,
     'Готово',
   );
   await expect(page).toHaveURL(/\/settings\/prices$/);

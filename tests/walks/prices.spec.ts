@@ -71,7 +71,7 @@ test('a price list edited in a spreadsheet comes back, without a network', async
   await button(page, 'Сохранить в прайс (3)').click();
   await button(page, 'Обновить (2)').click();
   await expect(dialog).toContainText('новых работ: 1');
-  await expect(dialog).toContainText('цен на объектах изменено: 2');
+  await expect(dialog).toContainText('обновлено на объектах: 2');
   await dialog.getByRole('button', {name: 'Готово'}).click();
 
   await expect(page).toHaveURL(/\/settings\/prices$/);

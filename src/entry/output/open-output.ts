@@ -97,8 +97,9 @@ export function openOutput(
   today: string,
 ): OpenedOutput | null {
   const given = objectId && getObject(db, objectId) ? objectId : null;
-  const day = workDate ?? (given && paidYesterday(db, given, today)) ?? today;
   const savedId = editId ?? copyId;
+  const late = given && !savedId ? paidYesterday(db, given, today) : null;
+  const day = workDate ?? late ?? today;
   if (savedId) {
     const saved = getOutputForEdit(db, savedId);
     if (!saved) return null;

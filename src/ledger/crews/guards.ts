@@ -13,7 +13,7 @@ import type {HoldingReport, RequestDraft} from './revisions';
 import {isAccepted, recordReport, recordRevisions, reportHolding} from './revisions';
 
 export const ACCEPTED =
-  'Заказчик уже принял эту запись: изменить её можно, только если он отменит приёмку';
+  'Заказчик уже принял эту запись. Чтобы изменить её - «Попросить отменить приёмку»';
 /** The owner takes back no acceptance that he has been billed for. */
 export const IN_ACCEPTED_REPORT =
   'Заказчик уже принял отчёт с этой записью, её не изменить. Ошиблись - скажите заказчику: разницу учтёте в следующей записи';

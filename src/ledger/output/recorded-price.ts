@@ -148,9 +148,15 @@ export function billedAtOldPrice(
   change: PriceChange,
 ): BilledAtOldPrice | null {
   const lines = linesAtOldPrice(db, lineIds, change.old_price).filter(({report}) => report);
-  const billed = lines.map(line => {
-    const qty = roundQty(line.qty * billedPart(db, line.report!.id, line.work_type_id));
-    return qty === line.qty ? line : {...line, qty, amount: lineAmount(qty, change.old_price)};
+  const ofBills = groupBy(lines, ({report, work_type_id}) => `${report!.id} ${work_type_id}`);
+  const billed = [...ofBills.values()].flatMap(same => {
+    const [{report, work_type_id}] = same;
+    const part = billedPart(db, report!.id, work_type_id);
+    if (part === 1) return same;
+    return same.map(line => {
+      const qty = roundQty(line.qty * part);
+      return {...line, qty, amount: lineAmount(qty, change.old_price)};
+    });
   });
   const total = inTotal(billed, change);
   const reports = new Map(lines.map(({report}) => [report!.id, report!]));

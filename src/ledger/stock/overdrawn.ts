@@ -107,7 +107,6 @@ export function overdrawnForOwners(db: Database) {
       id: materials.id,
       name: materials.name,
       unit: materials.unit,
-      avg_price: materials.avg_price,
       own_qty: materialStock.own_qty,
       place: objects.id,
       place_name: objects.name,

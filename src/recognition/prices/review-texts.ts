@@ -237,7 +237,7 @@ export function importSummary(
     ['цен изменено', outcome.replaced],
     ['материалов добавлено', outcome.materials],
     ['норм расхода', outcome.norms],
-    ['цен на объектах изменено', onObjects],
+    ['обновлено на объектах', onObjects],
   ] as const;
   const lines = counts.flatMap(([label, count]) => (count > 0 ? `${label}: ${count}` : []));
   const isForObjects = outcome.added > 0 && hasObjects;

@@ -51,8 +51,8 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const figure = spoken === null ? said : formatRub(spoken);
   const isPlace = namesNoFigure(line);
   const right = isPlace ? corrects?.room && line.room : figure;
-  const change = isPrice ? `${formatRub(price)} → ${right}` : told && changeOf(told, unit);
-  const along = told ? movedAlong(db, line, told) : [];
+  const change = isPrice ? `${formatRub(price)} → ${figure}` : told && changeOf(told, unit);
+  const [along] = useDbQuery(() => movedAlong(db, line, told), [db, line, told]);
   // Its record may be one that is just being deleted.
   usePendingDelete();
   const isDone = isCorrected(db, line);

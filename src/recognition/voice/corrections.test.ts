@@ -113,7 +113,7 @@ test.each([
   const corrected: Told = [[socket, 0, {is_correction: true, ...line}]];
   const day = dictate('2026-03-10T17:00:00.000Z', corrected, [])();
   const [told] = day.start.items;
-  expect(movedAlong(db, told!, toldBefore(db, day, told!).clear!)).toEqual(along);
+  expect(movedAlong(db, told!, toldBefore(db, day, told!).clear)).toEqual(along);
 });
 
 test.each([

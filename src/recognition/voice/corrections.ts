@@ -117,14 +117,12 @@ export function toldBefore(
 }
 
 /** The works that would go to the right room or day, too, if the record went there: only one of them was wrong. */
-export function movedAlong(db: Database, line: ToldLine, {id, card}: ToldSoFar): string[] {
+export function movedAlong(db: Database, line: ToldLine, told: ToldSoFar | undefined): string[] {
   const {room, day} = line.corrects ?? {};
-  if (!line.work_match || !(room ?? day ?? namesNoFigure(line))) return [];
-  const works = getOutputForEdit(db, id)?.items.map(item => item.object_work_id) ?? [];
-  return objectWorksByIds(
-    db,
-    works.filter(work => work !== card),
-  ).map(({name}) => name);
+  if (!told || !line.work_match || !(room ?? day ?? namesNoFigure(line))) return [];
+  const works = getOutputForEdit(db, told.id)?.items.map(item => item.object_work_id) ?? [];
+  const others = works.filter(work => work !== told.card);
+  return objectWorksByIds(db, others).map(({name}) => name);
 }
 
 /** Whether he may mean the price of all such work here. */

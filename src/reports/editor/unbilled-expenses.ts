@@ -58,17 +58,13 @@ function expensesFor(db: Database, objectId: string, {from, to}: Period, begun: 
   const late = entered.flatMap(op => (op.op_date < from ? op.id : []));
   const earlier = late.length > 0 ? ancestors(db, 'cash', late) : null;
   // A correction or the trash has made it anew: only what it has more since then is late.
-  const amountThen = (version: string) =>
-    db
-      .select({amount: cashOps.amount})
-      .from(cashOps)
-      .where(
-        and(
-          isOneOf(id, [...(earlier?.get(version) ?? [])]),
-          ...[lte(created_at, begun), gt(deleted_at, begun), eq(cashOps.object_id, objectId)],
-        ),
-      )
-      .get()?.amount ?? 0;
+  const amountThen = (version: string) => {
+    const versions = [...(earlier?.get(version) ?? [])];
+    if (versions.length === 0) return 0;
+    const isHere = and(isOneOf(id, versions), eq(cashOps.object_id, objectId));
+    const stoodThen = and(lte(created_at, begun), gt(deleted_at, begun));
+    return db.select().from(cashOps).where(and(isHere, stoodThen)).get()?.amount ?? 0;
+  };
   return entered.map(op => {
     const words = capitalized(op.note?.trim() ?? '');
     const name = OF_CUSTOMERS.test(words) ? words : OTHER_EXPENSES;
