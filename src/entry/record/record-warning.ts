@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {billedOn} from '#/ledger/bills/billed-on';
+import {chargedExpenseWarning} from '#/reports/editor/unbilled-expenses';
 import type {StoredRecord} from './deletion';
 
 /** To be shown before a record that the customer has been sent a report of is changed or deleted. */
@@ -8,6 +9,7 @@ export function recordWarning(
   db: Database,
   {kind, id, objectId, date}: StoredRecord,
 ): string | null {
+  if (kind === 'cash') return chargedExpenseWarning(db, id);
   const day = kind === 'output' ? billedOn(db, id) : date;
   return day && sentReportWarning(db, objectId, day, kind === 'purchase' && id);
 }

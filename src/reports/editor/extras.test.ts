@@ -2,7 +2,7 @@ import {beforeEach, expect, it} from 'vitest';
 import {storeContentBundle} from '#/content/pack-store';
 import type {Database} from '#/db/database';
 import {setSetting} from '#/db/settings';
-import {extraLine} from '#/domain';
+import {extraLine, formatRub} from '#/domain';
 import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
@@ -17,7 +17,7 @@ import {
   rememberExtra,
   roundedUp,
 } from './extras';
-import {unbilledExpenses} from './unbilled-expenses';
+import {chargedExpenseWarning, unbilledExpenses} from './unbilled-expenses';
 
 const deps = fixedDeps('2026-03-31T09:00:00.000Z');
 let db: Database;
@@ -156,6 +156,22 @@ it('offers nothing again that was charged as one sum, or that was entered anew s
   deps.at('2026-04-07T09:20:00.000Z');
   pay('Доставка', 800_00);
   expect(unbilledExpenses(db, site, {from: '2026-04-01', to: '2026-04-07'}, [])).toEqual([]);
+});
+
+it('names what a report charges for an expense that is about to change', () => {
+  const {db, deps, site} = openReportBooks();
+  const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id: site} as const;
+  const id = createCashOp(db, {...op, note: 'вывоз мусора', amount: 4_000_00}, deps);
+  expect(chargedExpenseWarning(db, id)).toBeNull();
+  const lines = [
+    extraLine('Выезд', 'усл', 1, 900_00),
+    extraLine('Вывоз мусора', 'усл', 1, 4_000_00),
+  ];
+  createReport(db, site, () => lines, deps, MARCH);
+  const charged = `В отчёте за 01.03.2026 - 31.03.2026 заказчику выставлено «Вывоз мусора» на ${formatRub(4_000_00)}. Если в этой сумме и этот расход, после правки исправьте её`;
+  expect(chargedExpenseWarning(db, id)).toBe(`${charged}.`);
+  saveSentReport(db, {objectId: site, period: MARCH, lines, format: 'pdf'}, deps);
+  expect(chargedExpenseWarning(db, id)).toBe(`${charged} и отправьте новую версию.`);
 });
 
 it('offers an expense that was another object’s when the last report was begun', () => {

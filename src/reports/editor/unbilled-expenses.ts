@@ -1,4 +1,4 @@
-import {and, between, eq, gt, isNotNull, isNull, lt, lte, max, or} from 'drizzle-orm';
+import {and, between, eq, gt, gte, isNotNull, isNull, lt, lte, max, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps} from '#/db/schema/ledger';
@@ -6,17 +6,22 @@ import {reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   capitalized,
+  formatPeriod,
+  formatRub,
   groupBy,
+  inQuotes,
   isWorthReminding,
   kopecks,
+  lineAmount,
   nameScore,
   reportTotals,
   sumKopecks,
 } from '#/domain';
 import {storedLines} from '#/ledger/bills/stored-lines';
+import {getCashOp} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
 import {ancestors} from '#/ledger/trash/versions';
-import {liveReport, sentPeriods} from '#/reports/records/records';
+import {isLiveReportOf, liveReport, periodOf, sentPeriods} from '#/reports/records/records';
 
 /** Customers pay for these. All else may be a helper's pay, which is none of theirs, and is named at once. */
 const OF_CUSTOMERS =
@@ -25,6 +30,12 @@ const OF_CUSTOMERS =
 const OTHER_EXPENSES = 'Прочие расходы';
 
 const ALL_DAYS = {from: '', to: '~'};
+
+/** What an expense is for, and under what a report names it. */
+function calledFor(note: string | null) {
+  const words = capitalized(note?.trim() ?? '');
+  return {words, name: OF_CUSTOMERS.test(words) ? words : OTHER_EXPENSES};
+}
 
 interface Expense {
   /** Of a day before these. */
@@ -66,10 +77,8 @@ function expensesFor(db: Database, objectId: string, {from, to}: Period, begun: 
     return db.select().from(cashOps).where(and(isHere, stoodThen)).get()?.amount ?? 0;
   };
   return entered.map(op => {
-    const words = capitalized(op.note?.trim() ?? '');
-    const name = OF_CUSTOMERS.test(words) ? words : OTHER_EXPENSES;
     const amount = kopecks(Math.max(0, op.amount - amountThen(op.id)));
-    return {isLate: op.op_date < from, enteredAt: op.created_at, words, name, amount};
+    return {isLate: op.op_date < from, enteredAt: op.created_at, ...calledFor(op.note), amount};
   });
 }
 
@@ -149,4 +158,29 @@ function notInLast(late: readonly Expense[], names: readonly string[], last?: Se
   const then = last ? late.filter(({enteredAt}) => enteredAt <= last.sentAt) : [];
   const isCharged = last?.extras.some(line => chargedFor([line], names) === costOf(then));
   return isCharged ? late.filter(one => !then.includes(one)) : late;
+}
+
+/** To be shown before an expense is changed that the customer may pay for: no report follows it. */
+export function chargedExpenseWarning(db: Database, id: string): string | null {
+  const {kind, category, object_id, op_date, note} = getCashOp(db, id);
+  if (kind !== 'out' || category !== 'other' || !object_id) return null;
+  const {words, name} = calledFor(note);
+  const isNamed = (line: ReportLine) =>
+    line.qty_billed > 0 && (line.name === name || nameScore(words, line.name) > 0);
+  const charges = db
+    .select()
+    .from(reports)
+    .where(and(isLiveReportOf(object_id), gte(reports.period_to, op_date)))
+    .orderBy(reports.period_to)
+    .all()
+    .flatMap(report => {
+      const line = extrasOf(storedLines(db, report.id)).find(isNamed);
+      return line ? [{report, line}] : [];
+    });
+  const [charge] = charges;
+  if (!charge) return null;
+  const {report, line} = charge;
+  const sum = formatRub(lineAmount(line.qty_billed, line.price_billed));
+  const again = report.sent_at === null ? '' : ' и отправьте новую версию';
+  return `В отчёте за ${formatPeriod(periodOf(report))} заказчику выставлено ${inQuotes(line.name)} на ${sum}. Если в этой сумме и этот расход, после правки исправьте её${again}.`;
 }
