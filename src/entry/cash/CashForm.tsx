@@ -13,7 +13,7 @@ import type {CashInput} from '#/ledger/money/cash';
 import {BRIGADE_PAYMENT_BY_OWNER, updateCashOp} from '#/ledger/money/cash';
 import {owedOnOther, unsettledObjects} from '#/ledger/money/unsettled';
 import {listObjects} from '#/ledger/objects/objects';
-import {chargedExpenseWarning} from '#/reports/editor/unbilled-expenses';
+import {chargedExpenseWarning} from '#/reports/lines/expenses';
 import {changePayment} from '#/reports/sending/price-for-all';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -56,7 +56,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const [bills] = useDbQuery(() => (edited ? billsToPay(db, edited) : []), [db, edited], {
     still: true,
   });
-  const [warning] = useDbQuery(() => edited && chargedExpenseWarning(db, edited.id), [db, edited], {
+  const [warning] = useDbQuery(() => edited && chargedExpenseWarning(db, edited), [db, edited], {
     still: true,
   });
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);

@@ -109,6 +109,21 @@ it('names all that was begun on the object or is meant for it, with its sum and 
   ]);
 });
 
+it('names what was spent for the customer after his last bill', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  work(priced('Розетка', 350_00), 2);
+  const op = {kind: 'out', category: 'other', op_date: TODAY, object_id: site} as const;
+  const period = {from: '2026-03-01', to: '2026-03-31'};
+  const lines = startLines(db, site, period);
+  saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+  createCashOp(db, {...op, note: 'обед', amount: 600_00}, deps);
+  expect(whatWaits(db, site, TODAY)).toEqual([]);
+  createCashOp(db, {...op, note: 'вывоз мусора', amount: 3_000_00}, deps);
+  const [waste, ...others] = whatWaits(db, site, TODAY);
+  expect(waste?.text).toMatch(/^Расход «Вывоз мусора» на 3\s000\s₽ в отчёты не вошёл/);
+  expect(others).toEqual([]);
+});
+
 it('says of a day to come why no bill takes it', () => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const cable = material();

@@ -5,6 +5,7 @@ import {
   formatPeriod,
   formatRub,
   groupBy,
+  inQuotes,
   isWorthReminding,
   kopecks,
   qtyWithUnit,
@@ -31,6 +32,7 @@ import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {elsewhereWith} from '#/ledger/stock/elsewhere';
 import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
+import {unbilledExpenses} from '#/reports/lines/expenses';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
@@ -70,6 +72,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...perhapsToBill(objectId, never),
     ...perhapsBeyondPrice(objectId, atPrices, never),
     ...perhapsForgiven(db, objectId, never),
+    ...perhapsCharged(db, objectId, today),
     ...unposted(drafts.filter(({left}) => !left)),
     ...drafts.flatMap(({left}) => (left ? {text: `${left}.`, way: JOBS} : [])),
     ...unheard(unheardDays(db, objectId)),
@@ -83,6 +86,20 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
 const JOBS = {label: 'Открыть «Требует внимания»', route: '/jobs'} as const;
 
 const worth = (sum: Money) => (sum > 0 ? ` на ${formatRub(sum)}` : '');
+
+/** Spent after the last bill, or left out of it. */
+function perhapsCharged(db: Database, objectId: string, today: string): Waiting[] {
+  const isBilled = readReportsInForce(db, [objectId]).length > 0;
+  const days = nextReportPeriod(db, objectId, today);
+  if (!isBilled || !days || daysPaidForAll(db, objectId, today)) return [];
+  return unbilledExpenses(db, objectId, days, [])
+    .flat()
+    .filter(({isOfCustomers}) => isOfCustomers)
+    .map(({name, amount}) => ({
+      text: `Расход ${inQuotes(name)} на ${formatRub(amount)} в отчёты не вошёл. Если за него платит заказчик, выставьте.`,
+      way: reportsWay(objectId),
+    }));
+}
 
 function unposted(drafts: readonly OutputDraftEntry[]): Waiting[] {
   const [draft, ...others] = drafts;

@@ -1,7 +1,8 @@
 import type {Database} from '#/db/database';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {billedOn} from '#/ledger/bills/billed-on';
-import {chargedExpenseWarning} from '#/reports/editor/unbilled-expenses';
+import {chargedExpenseWarning} from '#/reports/lines/expenses';
+import {getCashOp} from '#/ledger/money/cash';
 import type {StoredRecord} from './deletion';
 
 /** To be shown before a record that the customer has been sent a report of is changed or deleted. */
@@ -9,7 +10,7 @@ export function recordWarning(
   db: Database,
   {kind, id, objectId, date}: StoredRecord,
 ): string | null {
-  if (kind === 'cash') return chargedExpenseWarning(db, id);
+  if (kind === 'cash') return chargedExpenseWarning(db, getCashOp(db, id));
   const day = kind === 'output' ? billedOn(db, id) : date;
   return day && sentReportWarning(db, objectId, day, kind === 'purchase' && id);
 }

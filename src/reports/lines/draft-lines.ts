@@ -46,6 +46,7 @@ import {linesAfter, linesInRooms, linesStoredAt, storedLines} from '#/ledger/bil
 import type {SentPeriod} from '#/reports/records/records';
 import {liveReport, periodOf, reportsOfDays, reportSplitZones} from '#/reports/records/records';
 import {asSent} from './as-sent';
+import {loweredCharges} from './expenses';
 import {workRows} from './period-model';
 import {inWaitingRooms, usedMaterial} from './waiting-material';
 
@@ -226,13 +227,19 @@ function ofRecords(
     .get();
   const isSent = id !== undefined && head !== undefined;
   const storedAt = linesStoredAt(db, id);
-  const typed = storedLines(db, id);
+  const isAgreed = isSent && hasAgreedTo(db, objectId, id);
+  const billed = storedLines(db, id);
+  const lowered = loweredCharges(db, objectId, period, billed, storedAt);
+  const typed = billed.flatMap(line => {
+    const price_billed = lowered.get(line);
+    if (price_billed === undefined) return line;
+    return price_billed > 0 ? {...line, price_billed} : [];
+  });
   const stored = linesInRooms(db, objectId, {id, ...period}, storedAt, typed);
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
   const {lines: material, usedUp} = recordedMaterial(db, objectId, period, agreed);
   const recorded = [...factLines(workRows), ...material];
   const known = identified(stored.map(shownAgain), recorded);
-  const isAgreed = isSent && hasAgreedTo(db, objectId, id);
   const isEdited =
     isAgreed && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.edited_at)));
   const fact = isSent ? asSent(recorded, known, {isAgreed, isEdited}) : recorded;

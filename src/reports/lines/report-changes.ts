@@ -35,6 +35,7 @@ import {
 import {resendAdvice} from '#/reports/records/status-texts';
 import {changedLines} from './changed-lines';
 import {reportDraft} from './draft-lines';
+import {loweredCharges} from './expenses';
 import {workRows} from './period-model';
 import {isUseOf, periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {withToldZones} from './told-zones';
@@ -103,7 +104,8 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const isOtherWork = holdsOtherWork(held, recorded);
     const isCorrected = recorded.some(work => work.last_change > readAt(report));
     const used = material.filter(({date}) => isWithin(date, periodOf(report)));
-    const isChanged = isOtherWork || isCorrected || hasOtherMaterial(held, used);
+    const isLowered = loweredCharges(db, objectId, periodOf(report), held, readAt(report)).size > 0;
+    const isChanged = isOtherWork || isCorrected || isLowered || hasOtherMaterial(held, used);
     return {report, held, isOtherWork, isChanged, isSettled: isPriceForAll(held, recorded)};
   });
   const open = compared.filter(({report, isSettled}) => sent.includes(report) && !isSettled);

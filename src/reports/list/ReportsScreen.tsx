@@ -8,6 +8,7 @@ import {waitsForOwner} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
+import {unbilledExpenses} from '#/reports/lines/expenses';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
 import {forgottenDays, linesToBill, neverBilled} from '#/reports/lines/never-billed';
@@ -98,7 +99,8 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     // Some of it may have been done beyond the price.
     const bills = readReportsInForce(db, [objectId]);
     const ofDays = days && {objectIds: [objectId], period: days};
-    if (ofDays && workAtRoomPrices(db, bills, ofDays).length > 0) return create();
+    const isWorked = ofDays && workAtRoomPrices(db, bills, ofDays).length > 0;
+    if (isWorked || (days && unbilledExpenses(db, objectId, days, []).length > 0)) return create();
     const told = {...never, crewsWait: waitsForOwner(db, objectId)};
     tellNothingNew(appAlert, told, {open, begin: days ? () => create() : null});
   };

@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import type {Money, Period} from '#/domain';
+import type {Period} from '#/domain';
 import {
   extraLine,
   FOR_ALL,
@@ -20,9 +20,10 @@ import {
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
 import {isJobOver, paidBeyondBills, roundedUp} from '#/reports/editor/extras';
-import {unbilledExpenses} from '#/reports/editor/unbilled-expenses';
 import {addLine, leaveOutWorks, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork, usualMarkup} from '#/reports/lines/last-prices';
+import type {Charge} from '#/reports/lines/expenses';
+import {unbilledExpenses} from '#/reports/lines/expenses';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
@@ -82,23 +83,25 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     };
     unbilled.unshift({text: paidJobNote(paidJob), label: 'Провести отдельно', onPress});
   }
-  const charge = (name: string, sum: Money, text: string) => {
-    const charged = addLine(lines, extraLine(name, 'усл', 1, sum));
-    const onPress = () => desk.tell({type: 'linesEdited', lines: charged});
-    unbilled.push({text, label: 'Добавить в отчёт', onPress});
+  const charge = (charges: readonly Pick<Charge, 'name' | 'amount'>[], text: string): Unbilled => {
+    const added = charges.map(({name, amount}) => extraLine(name, 'усл', 1, amount));
+    const onPress = () => desk.tell({type: 'linesEdited', lines: added.reduce(addLine, lines)});
+    return {text, label: 'Добавить в отчёт', onPress};
   };
 
   const [expenses] = useDbQuery(
     () => (isOpen && period ? unbilledExpenses(db, objectId, period, lines) : []),
     [db, objectId, isOpen, period, lines],
   );
-  for (const {name, words, amount} of expenses) {
-    const of = words.map(said => inQuotes(said)).join(', ');
-    const text =
-      words[0] === name
-        ? `Расход ${of} на ${formatRub(amount)} в отчёт не вошёл. Если за это платит заказчик, добавьте.`
-        : `${name} на ${formatRub(amount)} в отчёт не вошли${of && `: ${of}`}. Если за всё это платит заказчик, добавьте.`;
-    charge(name, amount, text);
+  for (const charges of expenses) {
+    const named = charges.map(({name, amount}) => `${inQuotes(name)} на ${formatRub(amount)}`);
+    const [what, whatFor] =
+      charges.length > 1
+        ? ['Расходы', 'не вошли. Если за них']
+        : ['Расход', 'не вошёл. Если за него'];
+    unbilled.push(
+      charge(charges, `${what} ${named.join(', ')} в отчёт ${whatFor} платит заказчик, добавьте.`),
+    );
   }
 
   const {billed} = reportTotals(billedLines(session));
@@ -128,7 +131,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
     }
   } else if (beyond > 0) {
     const text = `Заказчик уже заплатил на ${formatRub(beyond)} больше. Если это не аванс, а цена за всё, добавьте их и отправьте отчёт или нажмите «Принят на словах», иначе они останутся вашим долгом.`;
-    charge(FOR_ALL, beyond, text);
+    unbilled.push(charge([{name: FOR_ALL, amount: beyond}], text));
   }
 
   for (const {text, charges} of waitingRooms(leftBefore, session)) {

@@ -1,0 +1,142 @@
+import {expect, it} from 'vitest';
+import type {Period} from '#/domain';
+import {extraLine} from '#/domain';
+import type {CashInput} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createReport} from '#/reports/records/records';
+import {saveSentReport} from '#/reports/sending/sent-reports';
+import {MARCH, openReportBooks} from '../../../tests/books/report-books';
+import {chargedExpenseWarning, unbilledExpenses} from './expenses';
+import {changedReports} from './report-changes';
+
+const APRIL = {from: '2026-04-01', to: '2026-04-07'};
+
+function openExpenses() {
+  const books = openReportBooks();
+  const {db, deps, site} = books;
+  const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id: site} as const;
+  const charge = (name: string, sum: number) => extraLine(name, 'усл', 1, sum * 100);
+  return {
+    ...books,
+    charge,
+    spend: (note: string, rubles: number, input: Partial<CashInput> = {}) =>
+      createCashOp(db, {...op, note, amount: rubles * 100, ...input}, deps),
+    correct: (id: string, note: string, rubles: number, input: Partial<CashInput> = {}) =>
+      updateCashOp(db, id, {...op, note, amount: rubles * 100, ...input}, deps),
+    bill: (lines: ReturnType<typeof charge>[], period: Period = MARCH) =>
+      saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps),
+    /** What is offered with one press each. */
+    unbilled: (period: Period, ...lines: ReturnType<typeof charge>[]) =>
+      unbilledExpenses(db, site, period, lines).map(charges =>
+        charges.map(({name, amount}) => `${name} ${amount / 100}`).join(', '),
+      ),
+  };
+}
+
+it('offers what was spent for the customer, and all else with one press', () => {
+  const {spend, unbilled, charge, object} = openExpenses();
+  spend('Доставка по городу', 1200);
+  spend('контейнер под мусор', 2500);
+  spend('контейнер под мусор', 1500);
+  spend('доставка дверей', 900, {category: 'fuel'});
+  spend('аренда штробореза', 700, {category: 'tools'});
+  spend('Заправка', 3000, {category: 'fuel'});
+  spend('', 300);
+  spend('Руслану за день', 2500);
+  spend('Вернул за лишнее', 500);
+  spend('Доставка', 700, {object_id: object('Дача')});
+  const [city, waste, doors, drill, rest] = [
+    ...['Доставка по городу 1200', 'Контейнер под мусор 4000', 'Доставка дверей 900'],
+    ...['Аренда штробореза 700', 'Прочие расходы 300, Руслану за день 2500'],
+  ];
+  expect(unbilled(MARCH)).toEqual([city, waste, doors, drill, rest]);
+  expect(unbilled(MARCH, charge('Доставка', 2000))).toEqual([waste, drill, rest]);
+  expect(unbilled(MARCH, charge('Доставка дверей', 900))).toEqual([city, waste, drill, rest]);
+  expect(unbilled(MARCH, charge('Вывоз мусора', 4000))).toEqual([city, doors, drill, rest]);
+  // One of both containers was charged when only that had come.
+  expect(unbilled(MARCH, charge('Контейнер под мусор', 1500))).toContain(
+    'Контейнер под мусор 2500',
+  );
+});
+
+it('offers what was spent before the first bill begins, until a bill has passed over it', () => {
+  const {deps, spend, correct, unbilled, charge, bill} = openExpenses();
+  const parking = spend('Стоянка', 150, {op_date: '2026-02-27'});
+  expect(unbilled(MARCH)).toEqual(['Стоянка 150']);
+  bill([charge('Выезд', 900)]);
+  expect(unbilled(APRIL)).toEqual([]);
+  deps.at('2026-04-06T09:00:00.000Z');
+  spend('Доставка манипулятор', 6000);
+  expect(unbilled(APRIL)).toEqual(['Доставка манипулятор 6000']);
+  deps.at('2026-04-06T09:10:00.000Z');
+  // It isn't lost once an earlier bill goes out anew.
+  bill([charge('Выезд', 900)]);
+  expect(unbilled(APRIL)).toEqual(['Доставка манипулятор 6000']);
+  deps.at('2026-04-06T09:30:00.000Z');
+  const corrected = correct(parking, 'Парковка', 450, {op_date: '2026-02-27'});
+  expect(unbilled(APRIL)).toEqual(['Доставка манипулятор 6000', 'Парковка 300']);
+  deps.at('2026-04-06T10:00:00.000Z');
+  correct(corrected, 'Парковка', 150, {op_date: '2026-02-27'});
+  expect(unbilled(APRIL)).toEqual(['Доставка манипулятор 6000']);
+});
+
+it('offers an expense that was another object’s when the last report was begun', () => {
+  const {deps, site, object, spend, correct, unbilled, charge, bill} = openExpenses();
+  const taxi = spend('Такси', 420, {object_id: object('Дача')});
+  deps.at('2026-04-06T09:10:00.000Z');
+  bill([charge('Выезд', 900)]);
+  deps.at('2026-04-07T09:10:00.000Z');
+  correct(taxi, 'Такси', 420, {object_id: site});
+  expect(unbilled(APRIL)).toEqual(['Такси 420']);
+});
+
+it('offers nothing again that was charged while its report was a draft, or entered anew since', () => {
+  const {db, deps, site, spend, unbilled, charge, bill} = openExpenses();
+  const delivery = spend('Доставка', 800);
+  const lines = [charge('Доставка', 800), charge('Такси', 500)];
+  createReport(db, site, () => lines, deps, MARCH);
+  deps.at('2026-04-06T09:10:00.000Z');
+  for (const taxi of [300, 200]) spend('Такси', taxi);
+  deps.at('2026-04-06T09:20:00.000Z');
+  bill(lines);
+  deps.at('2026-04-07T09:10:00.000Z');
+  deleteCashOp(db, delivery, deps);
+  deps.at('2026-04-07T09:20:00.000Z');
+  spend('доставка', 800);
+  expect(unbilled(APRIL)).toEqual([]);
+  expect(changedReports(db, site)).toEqual([]);
+  spend('Такси', 1900);
+  expect(unbilled(APRIL)).toEqual(['Такси 1900']);
+});
+
+it('offers a late expense whole beside one that was charged with a markup', () => {
+  const {deps, spend, unbilled, charge, bill} = openExpenses();
+  spend('Доставка', 800);
+  deps.at('2026-04-06T09:00:00.000Z');
+  bill([charge('Доставка', 1200)]);
+  deps.at('2026-04-06T10:00:00.000Z');
+  spend('Доставка', 700);
+  expect(unbilled(APRIL)).toEqual(['Доставка 700']);
+});
+
+it('has a bill follow an expense that it charges when that becomes less or was another object’s', () => {
+  const {db, deps, site, object, spend, correct, charge, bill} = openExpenses();
+  const waste = spend('вывоз мусора', 2000);
+  const drill = spend('Аренда перфоратора', 1200);
+  expect(chargedExpenseWarning(db, getCashOp(db, waste))).toBeNull();
+  deps.at('2026-04-06T09:00:00.000Z');
+  // With a markup of his own.
+  const lines = [charge('Вывоз мусора', 2400), charge('Аренда перфоратора', 1200)];
+  bill(lines);
+  expect(chargedExpenseWarning(db, getCashOp(db, waste))).toMatch(
+    /^Расход выставлен заказчику в отчёте за /,
+  );
+  const now = () => changedReports(db, site).map(({inReport, now}) => [inReport, now]);
+  expect(now()).toEqual([]);
+  deps.at('2026-04-07T09:00:00.000Z');
+  correct(waste, 'вывоз мусора', 1500);
+  expect(now()).toEqual([[3600_00, 3000_00]]);
+  deps.at('2026-04-07T10:00:00.000Z');
+  correct(drill, 'Аренда перфоратора', 1200, {object_id: object('Дача')});
+  expect(now()).toEqual([[3600_00, 1800_00]]);
+});

@@ -1,0 +1,210 @@
+import {and, eq, gt, isNotNull, isNull, lte, max, or} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {cashOps} from '#/db/schema/ledger';
+import {reports} from '#/db/schema/records';
+import type {CashCategory, LineFigures, Money, Period, ReportLine} from '#/domain';
+import {
+  capitalized,
+  formatPeriod,
+  groupBy,
+  isWorthReminding,
+  kopecks,
+  nameScore,
+  percentOfMaterial,
+  reportTotals,
+  roundMoney,
+  sumKopecks,
+} from '#/domain';
+import {storedLines} from '#/ledger/bills/stored-lines';
+import type {CashOp} from '#/ledger/money/cash';
+import {isReturn} from '#/ledger/money/refunds';
+import {ancestors, standing} from '#/ledger/trash/versions';
+import {liveReport, sentPeriods} from '#/reports/records/records';
+
+/** Customers pay for these. All else may be a helper's pay, which is none of theirs, and is named at once. */
+const OF_CUSTOMERS =
+  /достав|подъ[её]м|погруз|разгруз|грузчик|манипулятор|мусор|контейнер|вывоз|утилизац|аренд|парковк/iu;
+
+const WITHOUT_WORDS = 'Прочие расходы';
+
+/** Delivery is entered as fuel, too, and what was rented as a tool. */
+const PERHAPS_CHARGED: CashCategory[] = ['other', 'fuel', 'tools', 'consumables'];
+
+interface Expense {
+  id: string;
+  /** What it was for, as a line of a bill says it. */
+  name: string;
+  isOfCustomers: boolean;
+  date: string;
+  enteredAt: string;
+  amount: Money;
+}
+
+/** What was spent on the object beside material, as it stands in the books or stood in them at a moment. */
+function expensesOn(db: Database, objectId: string, to: string, at?: string): Expense[] {
+  const {object_id, kind, category, op_date, created_at, deleted_at, purchase_id} = cashOps;
+  const stood =
+    at === undefined
+      ? isNull(deleted_at)
+      : and(lte(created_at, at), or(isNull(deleted_at), gt(deleted_at, at)));
+  const isSpent = and(eq(kind, 'out'), isOneOf(category, PERHAPS_CHARGED), isNull(purchase_id));
+  return db
+    .select()
+    .from(cashOps)
+    .where(and(eq(object_id, objectId), isSpent, lte(op_date, to), stood))
+    .all()
+    .flatMap(op => {
+      const words = capitalized(op.note?.trim() ?? '');
+      const isOfCustomers = OF_CUSTOMERS.test(words);
+      if (isReturn(words) || !(isOfCustomers || op.category === 'other')) return [];
+      const {id, op_date: date, created_at: enteredAt, amount} = op;
+      return {id, name: words || WITHOUT_WORDS, isOfCustomers, date, enteredAt, amount};
+    });
+}
+
+const costOf = (expenses: readonly Expense[]): Money =>
+  sumKopecks(expenses.map(({amount}) => amount));
+
+const isExtra = ({kind}: Pick<ReportLine, 'kind'>) => kind === 'extra';
+
+const chargedFor = (lines: readonly ReportLine[], name: string): Money =>
+  reportTotals(lines.filter(line => isExtra(line) && line.name === name)).billed;
+
+const LAST_DAY = '~';
+
+/**
+ * Those of the report's days, and of earlier ones what was entered since the last report was begun: a new version of an
+ * earlier one offers no expenses. What a correction or the trash has made anew is new by what it has more.
+ */
+function newExpenses(db: Database, objectId: string, {from, to}: Period, begun: string): Expense[] {
+  const entered = expensesOn(db, objectId, to).filter(
+    ({date, enteredAt}) => date >= from || enteredAt > begun,
+  );
+  const late = entered.flatMap(({id, date}) => (date < from ? id : []));
+  if (late.length === 0) return entered;
+  const earlier = ancestors(db, 'cash', late);
+  const then = expensesOn(db, objectId, LAST_DAY, begun);
+  return entered.map(one => {
+    const before = then.filter(({id}) => earlier.get(one.id)?.has(id));
+    return {...one, amount: kopecks(Math.max(0, one.amount - costOf(before)))};
+  });
+}
+
+export interface Charge {
+  name: string;
+  amount: Money;
+  isOfCustomers: boolean;
+}
+
+/** How much of what bears this name the sent reports have charged, without what he has added to it. */
+function chargedBefore(db: Database, objectId: string): (name: string) => Money {
+  const bills = sentPeriods(db, objectId)
+    .map(({id}) => {
+      const {edited_at, sent_at} = liveReport(db, id);
+      const at = edited_at ?? sent_at!;
+      return {at, lines: storedLines(db, id), spent: expensesOn(db, objectId, LAST_DAY, at)};
+    })
+    .sort((a, b) => (a.at < b.at ? -1 : 1));
+  return name =>
+    bills.reduce((sum, {lines, spent}) => {
+      const cost = costOf(spent.filter(one => one.name === name));
+      return Math.max(sum, Math.min(kopecks(sum + chargedFor(lines, name)), cost));
+    }, 0);
+}
+
+/**
+ * The expenses that the customer may pay for, together those that are to be offered with one press. Without what the report
+ * charges: a line that bears the name of one expense stands for that alone, any other one for all that it speaks of.
+ */
+export function unbilledExpenses(
+  db: Database,
+  objectId: string,
+  period: Period,
+  lines: readonly ReportLine[],
+): Charge[][] {
+  const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
+  const last = db
+    .select({begun: max(reports.created_at)})
+    .from(reports)
+    .where(and(eq(reports.object_id, objectId), isSent))
+    .get();
+  const spent = newExpenses(db, objectId, period, last?.begun ?? '');
+  const ofAll = lines.filter(line => isExtra(line) && !spent.some(({name}) => name === line.name));
+  const left = groupBy(
+    spent.filter(({name}) => !ofAll.some(line => nameScore(name, line.name) > 0)),
+    ({name}) => name,
+  );
+  // With each key that is typed in a report, few have any.
+  const isAnyLate = spent.some(({date}) => date < period.from);
+  const all = isAnyLate ? expensesOn(db, objectId, LAST_DAY) : [];
+  const charged = isAnyLate ? chargedBefore(db, objectId) : () => 0;
+  const charges = Array.from(left, ([name, expenses]) => {
+    const isLate = ({date}: Expense) => date < period.from;
+    // What was deleted and entered anew was charged, too.
+    const open = costOf(all.filter(one => one.name === name)) - charged(name);
+    const late = Math.max(0, Math.min(costOf(expenses.filter(isLate)), open));
+    const ofDays = costOf(expenses.filter(one => !isLate(one)));
+    const amount = kopecks(late + ofDays - chargedFor(lines, name));
+    return {name, amount, isOfCustomers: expenses.some(one => one.isOfCustomers)};
+  }).filter(({amount}) => isWorthReminding(amount));
+  const others = charges.filter(one => !one.isOfCustomers);
+  return [
+    ...charges.filter(one => one.isOfCustomers).map(one => [one]),
+    ...(others.length > 0 ? [others] : []),
+  ];
+}
+
+/**
+ * A charge that bears the name of an expense follows it from this moment on when that becomes less or leaves the
+ * object: the customer would pay for it on. What it becomes more is offered to him. Gives the charges with their prices.
+ */
+export function loweredCharges<Line extends LineFigures>(
+  db: Database,
+  objectId: string,
+  {from, to}: Period,
+  lines: readonly Line[],
+  at: string | undefined,
+): Map<Line, Money> {
+  const lowered = new Map<Line, Money>();
+  const charges = lines.filter(line => isExtra(line) && percentOfMaterial(line) === null);
+  if (!at || charges.length === 0) return lowered;
+  const then = expensesOn(db, objectId, to, at);
+  const now = expensesOn(db, objectId, to);
+  const stands = new Set(now.map(({id}) => id));
+  if (then.every(({id}) => stands.has(id))) return lowered;
+  for (const line of charges) {
+    const called = then.filter(({name}) => name === line.name);
+    const ofDays = called.filter(({date}) => date >= from);
+    const charged = ofDays.length > 0 ? ofDays : called;
+    const heirs = standing(
+      db,
+      'cash',
+      charged.map(({id}) => id),
+    );
+    // It may have been deleted and entered anew.
+    const left = now.filter(
+      ({id, name, enteredAt}) => heirs.includes(id) || (name === line.name && enteredAt > at),
+    );
+    const [before, cost] = [costOf(charged), costOf(left)];
+    if (cost < before) lowered.set(line, roundMoney((line.price_billed * cost) / before));
+  }
+  return lowered;
+}
+
+/** To be shown before an expense is changed that the customer was sent a bill for. */
+export function chargedExpenseWarning(
+  db: Database,
+  {id, object_id, op_date}: CashOp,
+): string | null {
+  if (!object_id) return null;
+  const expense = expensesOn(db, object_id, op_date).find(one => one.id === id);
+  const bill =
+    expense &&
+    sentPeriods(db, object_id).find(
+      report => report.to >= op_date && chargedFor(storedLines(db, report.id), expense.name) > 0,
+    );
+  return bill
+    ? `Расход выставлен заказчику в отчёте за ${formatPeriod(bill)}. Если он станет меньше или уйдёт с объекта, отправьте новую версию (на карточке объекта появится напоминание).`
+    : null;
+}
