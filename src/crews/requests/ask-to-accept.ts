@@ -23,6 +23,8 @@ import {acceptNow} from './owner-session';
 import type {Decisions} from './useDecisions';
 
 const SENT_TWICE = 'Если бригада прислала её дважды, отклоните эту запись. ';
+const SENT_IN_PART =
+  'Если бригада прислала её дважды, оставьте эту запись: в ней больше работ или материала. Принятую откройте, отмените её приёмку и отклоните.';
 const MISTYPED = 'Если это опечатка, отклоните запись с этой причиной: бригада её исправит.';
 
 /** For the button that accepts a request, or enters an accepted one in the books. */
@@ -68,15 +70,14 @@ export function askToAccept(
       askDespite('Проверьте объём', [text], proceed, {advice: MISTYPED});
     } else if (doubt.kind === 'price') {
       askDespite('Проверьте цену', [text], proceed, {advice: MISTYPED});
-    } else if (doubt.kind === 'recorded') {
-      const {recorded} = doubt;
-      askAboutRecorded(
-        recorded,
-        {text: AGAIN, onPress: () => acceptAgain(recorded.total)},
-        {
-          advice: `${SENT_TWICE}Если вы внесли её сами, удалите свою работу (остальное в той записи оставьте) и примите эту запись, иначе бригада не получит за неё.`,
-        },
-      );
+    } else if (doubt.kind === 'recorded' || doubt.kind === 'fuller') {
+      const {kind, recorded} = doubt;
+      const advice =
+        kind === 'fuller'
+          ? SENT_IN_PART
+          : `${SENT_TWICE}Если вы внесли её сами, удалите свою работу (остальное в той записи оставьте) и примите эту запись, иначе бригада не получит за неё.`;
+      const proceed = {text: AGAIN, onPress: () => acceptAgain(recorded.total)};
+      askAboutRecorded(recorded, proceed, {advice});
     } else if (doubt.kind === 'own') {
       askAboutOwn(doubt, acceptAgain, replaced => {
         decision = {replaced};

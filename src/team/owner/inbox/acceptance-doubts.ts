@@ -44,6 +44,8 @@ export type AcceptanceDoubt = {text: string} & (
   | {kind: 'volume'}
   | {kind: 'price'}
   | {kind: 'recorded'; recorded: RecordedWork}
+  /** Sent twice, this one is to stay. */
+  | {kind: 'fuller'; recorded: RecordedWork}
   /** In records of the owner's own, which this one can replace: then `besides` is to be asked of what lies there. */
   | {kind: 'own'; recorded: RecordedWork; own: readonly string[]; besides: readonly Lying[]}
   | {kind: 'elsewhere'; id: string}
@@ -97,7 +99,10 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
         if (own.length > 0) {
           const besides = lyingBesides(db, request, own, choices);
           doubts.push({kind: 'own', text, recorded, own, besides});
-        } else doubts.push({kind: 'recorded', text, recorded});
+        } else {
+          const kind = holdsMore(db, request, recorded, together) ? 'fuller' : 'recorded';
+          doubts.push({kind, text, recorded});
+        }
       }
       // What he has entered himself may have taken it, and gives it back once he deletes that.
       // Accepted, it may be in the books already, with all that it took.
@@ -121,6 +126,19 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
     }
     return doubts;
   };
+}
+
+/** Whether a crew's record names more works and materials than all that it had sent of them before. */
+function holdsMore(
+  db: Database,
+  request: OwnerRequest,
+  {records}: RecordedWork,
+  together: readonly OwnerRequest[],
+): boolean {
+  const sent = records.map(id => together.find(one => one.id === id) ?? acceptedRequest(db, id));
+  const named = (requests: readonly OwnerRequest[]) =>
+    requests.flatMap(({lines, materials}) => [...lines, ...(materials ?? [])]).length;
+  return sent.every(one => one !== null) && named([request]) > named(sent);
 }
 
 const lyingDoubt = (material: readonly LeftOut[]): Lying[] =>

@@ -6,10 +6,12 @@ import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests
 import {uuid} from '../../../../tests/server/team-replies';
 import type {OwnerBooks} from '../../../../tests/team/owner-books';
 import {itemLine, openOwnerBooks, storeFeed} from '../../../../tests/team/owner-books';
+import {acceptanceDoubts} from './acceptance-doubts';
 import {reportDoubts} from './report-doubts';
 
 const WAITING = {status: 'pending'} as const;
 const GLUE = {name: 'Клей плиточный 25 кг', unit: 'кг'};
+const CABLE = [{name: 'Кабель', unit: 'м', qty: 80}];
 const REPAID = {...WAITING, material_terms: 'compensate'};
 
 /** What the owner is asked about records that a crew bills, in their order. */
@@ -94,6 +96,11 @@ test.each<[string, records: (books: OwnerBooks) => OwnerRequest[], asked: string
     ['', 'recorded'],
   ],
   [
+    'a day’s work that was sent again with its material',
+    ({work}) => [work(WAITING), work({...WAITING, materials: CABLE})],
+    ['', 'fuller'],
+  ],
+  [
     'a volume with a digit too many',
     ({db, deps, house, work}) => {
       const [line] = work().lines as [RequestWorkLine];
@@ -159,6 +166,18 @@ test.each<[string, records: (books: OwnerBooks) => OwnerRequest[], asked: string
   ],
 ])('the owner is asked about a waiting report’s records: %s', async (_, records, asked) => {
   expect(await doubtsAbout(records)).toEqual(asked);
+});
+
+test.each([
+  ['with its material', [], CABLE, 'fuller'],
+  ['without it', CABLE, [], 'recorded'],
+])('tells which record of a day is to stay that comes again %s', async (_, first, second, kind) => {
+  const {db, work, apply} = openOwnerBooks();
+  const accepted = work({materials: first});
+  await apply(accepted);
+  const again = work({...WAITING, materials: second});
+  await storeFeed(db, [{...accepted, status: 'applied'}, again]);
+  expect(acceptanceDoubts(db)(again)).toMatchObject([{kind}]);
 });
 
 test('records that another report had accepted are compared with, too', async () => {
