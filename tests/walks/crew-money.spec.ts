@@ -191,11 +191,9 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     await button(owner, 'Выплатить по отчёту').first().click();
     const {id, object_id, member_id} = await acceptedReport(owner);
     standIn.crews.pay(member_id, {object_id, report_id: id, amount: 170_00});
-    await button(owner, 'Ждут').click();
-    await expectOwner('0 ₽', 843, 'Долг: 0 ₽');
     await button(owner, 'Выплатить').click();
     await answer(owner, 'Долг бригаде 0 ₽, выплата 170 ₽', 'Отмена');
-    await expectOwner('0 ₽', 843);
+    await expectOwner('0 ₽', 843, 'Долг: 0 ₽');
   });
 });
 

@@ -101,9 +101,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
     return new Map(tellApart(objects, whereabouts).map(({id, name}) => [id, name]));
   }, [db]);
   const version = useTableVersion(['_team_payouts', '_team_inbox']);
-  // Read with each answer, so that the debts are drawn with it: later they would push the lists away
-  // from under a finger.
-  const {payments, debts, left, payoutsOn} = useMemo(() => {
+  function readMoney() {
     const payouts = listPayouts(db);
     const unbilledOn = (crews: readonly string[], id: string) => unbilledWork(db, crews, [id]);
     const ofObject = loaded ? debtRows(loaded, paidOn(payouts, object), unbilledOn) : [];
@@ -115,8 +113,12 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
       left: leftOnReports(loaded?.accepted ?? [], debts, members => paidLines(db, members)),
       payoutsOn: loaded?.settlement.payouts_enabled ?? payoutsEnabled(db),
     };
-    // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
-  }, [db, object, accounts, loaded, version]);
+  }
+  // Read with each answer, so that the debts are drawn with it: later they would push the lists away
+  // from under a finger.
+  // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
+  const money = useMemo(readMoney, [db, object, accounts, loaded, version]);
+  const {payments, debts, left, payoutsOn} = money;
 
   const [doubts] = useDbQuery(() => {
     const waiting = (loaded?.reports ?? []).filter(({status}) => status === 'submitted');
@@ -128,7 +130,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
   const mayPay = payoutsOn && !isFormOpen;
   const choicesOf = (crews: readonly Crew[]) => payoutChoices(loaded, crews, names, object);
   /** As it is by now: the cabinet or another phone may pay the crew while the form is open. */
-  function targetOf({crew, report}: Paying): PayoutTarget {
+  function targetOf({crew, report}: Paying, {debts, left} = money): PayoutTarget {
     const owed = debts.find(row => isOneOfCrews(row.crews)(crew)) ?? nothingOwed(crew);
     const target = {...owed, space, ...choicesOf(owed.crews)};
     if (!report) return target;
@@ -209,6 +211,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
           <PayoutForm
             db={db}
             target={targetOf(payTo)}
+            present={() => desk.hearPayouts().then(() => targetOf(payTo, readMoney()))}
             begun={payTo.report ? {} : begun}
             {...closing(setPaying)}
           />

@@ -11,6 +11,7 @@ import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {isTyped} from '#/ui/forms/typed';
+import {useBusy} from '#/ui/hooks/useBusy';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -59,12 +60,14 @@ interface Typed {
 
 type NewFormProps = FormProps & {
   target: PayoutTarget;
+  /** Asks what the cabinet and other phones have paid by now. */
+  present: () => Promise<PayoutTarget>;
   /** What was told or typed of it before. */
   begun: {amount?: string; date?: string};
 };
 
 /** A new payout, spread over the crew's unpaid reports. */
-export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) {
+export function PayoutForm({db, target, present, begun, onDone, onCancel}: NewFormProps) {
   const {objects, preset, debt, unbilled} = target;
   const today = formatDate(useBookDay());
   // The owner may have the sum in his hand already: unlike the rest it stays as the form opened.
@@ -78,9 +81,12 @@ export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) 
   // A payout that was begun stays one of that day.
   const change = (changes: Partial<Typed>) => setTyped(old => ({date: today, ...old, ...changes}));
   const date = dateState(typed.date ?? today, text => change({date: text}));
-  useLossQuestion(
-    isTyped({amount: opened, date: today}, {amount, overrides, note, date: date.text}),
+  const [busy, run] = useBusy();
+  const isBegun = isTyped(
+    {amount: opened, date: today},
+    {amount, overrides, note, date: date.text},
   );
+  useLossQuestion(isBegun && !busy);
   const plan = useMemo(
     () => planOf(db, target, amount, advanceObject),
     [db, target, amount, advanceObject],
@@ -90,9 +96,8 @@ export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) 
   // A second press can come before the question is drawn, or before the form has gone.
   const isHandled = useRef(false);
   const queue = useSave(
-    (pay_date: string, known: {again?: boolean; instead?: string; paid?: Money} = {}) => {
-      const {paid = total} = known;
-      const spread = paid && paid !== total ? linesPaid(db, target, paid, advanceObject) : lines;
+    (pay_date: string, paid: Money, known: {again?: boolean; instead?: string} = {}) => {
+      const spread = paid === total ? lines : linesPaid(db, target, paid, advanceObject);
       bookPayout(db, target, spread, {pay_date, note}, known, seedDeps);
     },
     () => {
@@ -100,11 +105,11 @@ export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) 
       onDone();
     },
   );
-  function pay(): void {
+  async function pay(): Promise<void> {
     const day = date.iso;
     if (!day || !total || isHandled.current) return;
-    const question = payoutQuestion(db, target, day, total);
-    if (!question) return queue(day);
+    const question = payoutQuestion(db, await present(), day, total);
+    if (!question) return queue(day, total);
     isHandled.current = true;
     const {title, text, yes, before, same} = question;
     const answered = (go?: () => void) => () => {
@@ -112,8 +117,8 @@ export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) 
       go?.();
     };
     const replace = (paid: Money) =>
-      before?.expense ? queue(day, {instead: before.expense.id, paid}) : onDone();
-    const book = () => queue(day, {again: before !== undefined});
+      before?.expense ? queue(day, paid, {instead: before.expense.id}) : onDone();
+    const book = () => queue(day, total, {again: before !== undefined});
     appAlert(title, text, [
       ...same.map(({text, amount}) => ({text, onPress: answered(() => replace(amount))})),
       {text: yes, style: before ? 'destructive' : 'default', onPress: answered(book)},
@@ -157,10 +162,10 @@ export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) 
       <ButtonRow>
         <Button
           title="Выплатить"
-          disabled={!date.iso || !isPayable}
-          onPress={() => askAboutDay(date.iso, pay, 'payment')}
+          disabled={busy || !date.iso || !isPayable}
+          onPress={() => askAboutDay(date.iso, () => run(pay), 'payment')}
         />
-        <Button title="Отмена" kind="secondary" onPress={onCancel} />
+        <Button title="Отмена" kind="secondary" disabled={busy} onPress={onCancel} />
       </ButtonRow>
     </Card>
   );

@@ -4,6 +4,7 @@ import type {OwnerSession} from '#/crews/requests/owner-session';
 import {bookAccepted, fetchInbox} from '#/crews/requests/owner-session';
 import {useDecisions} from '#/crews/requests/useDecisions';
 import {seedDeps} from '#/db/app-db';
+import {withDeadline} from '#/domain/waiting/deadline';
 import type {OwnerReport} from '#/server/formats/team/crew-reports';
 import {teamExclusive} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
@@ -21,14 +22,19 @@ import {askToAcceptReport} from './ask-to-accept-report';
 import {accountsOn} from './debts';
 import {cancelQuestion, loadErrorText, returnQuestion} from './desk-texts';
 
+/** Whoever stands at the door with the money mustn't wait for a bad network. */
+const PATIENCE_MS = 5_000;
+
+/** What fails shows on its payout, and the next pass tries again. */
+const exchangePayouts = ({db, client, space}: OwnerSession) =>
+  teamExclusive(() => syncPayouts(db, client.team, space, seedDeps)).catch(() => {});
+
 async function loadDesk(session: OwnerSession): Promise<Accounts> {
   const {db, client, space} = session;
-  const {team} = client;
-  // What fails shows on its payout, and the next pass tries again.
-  await teamExclusive(() => syncPayouts(db, team, space, seedDeps)).catch(() => {});
+  await exchangePayouts(session);
   // Which work the reports list is known from the inbox.
   const [accounts] = await Promise.all([
-    loadAccounts(db, team, space, seedDeps),
+    loadAccounts(db, client.team, space, seedDeps),
     fetchInbox(session),
   ]);
   return accounts;
@@ -62,6 +68,8 @@ export function useReportsDesk(session: OwnerSession, object?: string) {
 
   return {
     ...{accounts, loaded, error, busy, load, refresh},
+    /** Brings in what the cabinet and other phones have paid by now. */
+    hearPayouts: () => withDeadline(exchangePayouts(session), PATIENCE_MS).catch(() => {}),
     /** What was kept from earlier may have changed since. */
     mayDecide: heard !== null,
     accept: (report: OwnerReport, doubts: Doubts) =>
