@@ -14,6 +14,7 @@ import {
   correctedAmong,
   counts,
   heldByOwnersBooks,
+  isCorrected,
   membersAccount,
   membersBooks,
   ownersCable,
@@ -98,7 +99,7 @@ function expectBookedOnce({standIn, firm}: CrewSimulation, db: Database): void {
   const records = requests.map(request => request.record_id);
   expect(records, 'revisions that count').toEqual([...new Set(records)]);
 
-  // What the owner has corrected or deleted since; he has mended all that his debt doesn't hold.
+  // What the app asks the owner to mend; he has mended all that his debt doesn't hold.
   const corrected = correctedAmong(db, requests.filter(isAccepted));
   const unbilled = requests.filter(request => !request.in_accepted_report);
   expect(
@@ -112,10 +113,12 @@ function expectBookedOnce({standIn, firm}: CrewSimulation, db: Database): void {
       db,
       records.map(record => record.id),
     );
-    const asSent = records.filter(
-      record => !corrected.has(origins.get(record.id)?.request_id ?? ''),
-    );
-    const kept = accepted.filter(request => !corrected.has(request.id));
+    const sources = [...origins.values()].map(({request_id}) => request_id);
+    expect(sources, 'requests in the books').toEqual([...new Set(sources)]);
+    // Other work he has corrected or deleted since. Some of it evens out, and the app asks nothing.
+    const asSent = records.filter(record => !isCorrected(record));
+    const untouched = new Set(asSent.map(record => origins.get(record.id)?.request_id));
+    const kept = accepted.filter(({id, kind}) => kind !== 'work' || untouched.has(id));
     expect(told(asSent), 'records').toEqual(told(kept.map(contentOf)));
     const metres = sum(records.map(({entity, qty}) => (entity === 'outputs' ? qty : 0)));
     expect(getObjectFinance(db, id).earned, 'revenue').toBe(metres * 90_00);

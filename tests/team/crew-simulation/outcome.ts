@@ -64,6 +64,10 @@ export function correctedAmong(
   );
 }
 
+/** No crew sends half a metre of work, but the owner corrects it to one. */
+export const isCorrected = ({entity, qty}: Content) =>
+  entity === 'outputs' && !Number.isInteger(qty);
+
 /** What `crewOwner` has bought before the story begins. */
 const FIRST_CABLE = 4700_00;
 

@@ -157,7 +157,8 @@ export class OwnerApp implements App {
     };
     const remeasure = (id: string) => {
       const {output, items, photos, ...taken} = getOutputForEdit(db, id)!;
-      const corrected = items.map(item => ({...item, qty: 1 + dice.upTo(30)}));
+      // `isCorrected` knows them by the half.
+      const corrected = items.map(item => ({...item, qty: 0.5 + dice.upTo(30)}));
       const kept = {photo_uris: photos, writeoffs: takenMaterial(taken)};
       return updateOutput(db, id, {...output, ...kept, items: corrected}, deps);
     };
