@@ -3,7 +3,7 @@ import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {CashCategory} from '#/domain';
-import {CASH_KINDS, formatPeriod, parseRubles} from '#/domain';
+import {asSaid, CASH_KINDS, formatPeriod, parseRubles} from '#/domain';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {worksWithCrews} from '#/ledger/crews/inbox';
@@ -13,6 +13,7 @@ import type {CashInput} from '#/ledger/money/cash';
 import {BRIGADE_PAYMENT_BY_OWNER, updateCashOp} from '#/ledger/money/cash';
 import {owedOnOther, unsettledObjects} from '#/ledger/money/unsettled';
 import {listObjects} from '#/ledger/objects/objects';
+import {newObjectTold} from '#/recognition/voice/other-object';
 import {chargedExpenseWarning} from '#/reports/lines/expenses';
 import {changePayment} from '#/reports/sending/price-for-all';
 import {DateField} from '#/ui/dates/DateField';
@@ -25,7 +26,7 @@ import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
-import {Muted} from '#/ui/kit/Text';
+import {Muted, Warning} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewObject} from '#/widgets/forms/created-object';
 import type {Dated} from '#/widgets/forms/form-state';
@@ -34,7 +35,7 @@ import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import {categoriesOf, categoryOn, readCash, turned} from './cash-form';
 import {MaterialViaPurchase, PayoutViaReports} from './EnteredElsewhere';
-import type {OpenedCash} from './open-cash';
+import type {CashParams, OpenedCash} from './open-cash';
 import {billsToPay} from './open-cash';
 import {askAboutPayment, useBookCash} from './useBookCash';
 
@@ -46,7 +47,11 @@ const ELSEWHERE = {
   brigade_payout: PayoutViaReports,
 } as Partial<Record<CashCategory, typeof MaterialViaPurchase>>;
 
-export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
+type CashFormProps = Pick<CashParams, 'site' | 'payer'> & {
+  form: FollowedForm<Dated<OpenedCash>>;
+};
+
+export function CashForm({form, site, payer}: CashFormProps) {
   const db = useWorkspaceDb();
   const {fields: entry, opened, enter} = form;
   const {edited, start} = opened;
@@ -62,6 +67,10 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
   const category = categoryOn(entry.category, isOwners);
   const makeObject = useNewObject(useCallback(made => enter({place: made}), [enter]));
+  const askForObject = () => {
+    const {name, customer} = newObjectTold(site, payer);
+    makeObject(undefined, name, customer);
+  };
   const date = dateState(entry.date, typed => enter({date: typed}));
 
   const [hasCrews] = useDbQuery(() => worksWithCrews(db), [db], {still: true});
@@ -132,6 +141,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
               calc
             />
             <DateField label="Дата" state={date} />
+            <Warning text={!place && site && `Вы сказали «${asSaid(site)}». Проверьте объект.`} />
             <PlaceChoice
               label="Объект"
               none="Без объекта"
@@ -143,8 +153,8 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             {edited && category === 'customer_payment' && (
               <Muted>Завершённый объект сначала верните в работу.</Muted>
             )}
-            {category === 'customer_payment' && !place && (
-              <Button title="Новый объект" icon="plus" kind="secondary" onPress={makeObject} />
+            {!place && (site || category === 'customer_payment') && (
+              <Button title="Новый объект" icon="plus" kind="secondary" onPress={askForObject} />
             )}
             {category === 'customer_payment' && place === start.place && bills.length > 0 && (
               <Choice

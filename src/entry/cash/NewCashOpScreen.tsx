@@ -7,14 +7,14 @@ import {CashForm} from './CashForm';
 import type {CashParams} from './open-cash';
 import {newCash, openCash} from './open-cash';
 
-export function NewCashOpScreen({editId, ...start}: CashParams) {
+export function NewCashOpScreen({editId, site, payer, ...start}: CashParams) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(today => {
     if (!editId) return withDate(newCash(db, start, today));
     const opened = openCash(db, recordNow(db, 'cash', editId), start);
     return 'refusal' in opened ? null : withDate(opened);
   });
-  if (form) return <CashForm form={form} />;
+  if (form) return <CashForm form={form} site={site} payer={payer} />;
   const refused = editId ? openCash(db, editId) : null;
   return (
     <EmptyScreen

@@ -21,6 +21,9 @@ export interface CashParams {
   /** "out" for an expense, "in" for a payment whose object is still to be chosen. */
   kind?: string;
   note?: string;
+  /** How he has called an object that nobody knows, and who has paid for it. */
+  site?: string;
+  payer?: string;
 }
 
 /** The right sum or object, and the words that told it. */

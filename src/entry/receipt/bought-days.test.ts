@@ -241,6 +241,17 @@ test.each([
   },
 );
 
+test.each([
+  ['у Галины', ['Вы сказали «у Галины». Проверьте, куда приход.']],
+  ['на склад', []],
+])('what was bought «%s» and goes to the warehouse is asked about: %j', (site, asked) => {
+  const {db, deps} = openBooks();
+  const told = {words: 'взял кабеля', items: [SACKS], site};
+  const day = {object_id: null, date: DAY};
+  const job = boughtApart(db, {created_at: deps.now(), result_json: null}, told, day, deps);
+  expect(openJobReceipt(job)!.result.warnings).toEqual(asked);
+});
+
 test.each<[string, told: object, line: object, is: object]>([
   ['the object', {site: 'Тамаре'}, {}, {is: 20, isOpen: true}],
   [

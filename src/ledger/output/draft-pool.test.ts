@@ -179,6 +179,21 @@ test('dictated work waits on the object that he named, whichever was chosen', ()
   expect(outputDraftPool(db)).toMatchObject([{objectName: 'Офис на Лесной', total: 1200_00}]);
 });
 
+test('work of a customer whom nobody knows waits on no object until he is entered', () => {
+  const {db, deps, site, object, dictated} = openDrafts();
+  const id = dictated([{qty: 2, price: 600_00}], {...onObject(site), unknown_site: 'у Нины'});
+  const named = sql`json_set(${llmJobs.result_json}, '$.site', 'у Нины')`;
+  db.update(llmJobs).set({result_json: named}).where(eq(llmJobs.id, id)).run();
+  expect(outputDraftPool(db, site)).toEqual([]);
+  expect(outputDraftPool(db)).toMatchObject([{objectName: '«у Нины»', total: 1200_00}]);
+  const hers = object('Мира 5', {customer_name: 'Нина'});
+  const waiting = () => [site, hers].map(one => outputDraftPool(db, one).length);
+  expect(waiting()).toEqual([0, 1]);
+  // He has answered that it belongs where it stands.
+  saveJobDraft(db, id, {isPlaced: true}, deps);
+  expect(waiting()).toEqual([1, 0]);
+});
+
 test.each([
   [0, null, ''],
   [1, null, '1 работа'],

@@ -4,6 +4,7 @@ import {isRecord, isText, listOf} from '#/db/json-members';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
 import {
+  asSaid,
   formatDate,
   formatRub,
   formatTime,
@@ -11,12 +12,10 @@ import {
   kopecksToInput,
   lineAmount,
   MONEY_TOLERANCE,
-  OBJECT_STATUSES,
   parseQty,
   parseRubles,
   plural,
   roundQty,
-  siteMeant,
   sumKopecks,
   toIsoDate,
 } from '#/domain';
@@ -30,10 +29,11 @@ import {
   namedDay,
 } from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
-import {getObject, listObjects} from '#/ledger/objects/objects';
+import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {ManualOutputDraft} from './output-drafts';
 import {clearManualDraft, readDrafts} from './output-drafts';
+import {allSites, siteOfTelling} from './told-site';
 
 interface DraftSummary {
   works: number;
@@ -172,20 +172,23 @@ export function outputDraftPool(
       ...manualDraftSummary(db, id, draft),
     };
   });
-  const sites = done.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
+  const sites = done.length > 0 ? allSites(db) : [];
   const voice = done.flatMap(job => {
     const context = jobContext(job);
     if (context?.kind !== 'voice_output' || context.team || !context.object_id) return [];
     const chosen = getObject(db, context.object_id);
     if (!chosen) return [];
-    // The draft asks about it, and its bill may go out before.
-    const object = siteMeant(toldSite(job), chosen, sites) ?? chosen;
-    if (!isWanted(object.id)) return [];
+    // The draft asks about it, and the bill of the chosen one may go out before.
+    const site = toldSite(job);
+    const telling = {object: chosen, unknownSite: context.unknown_site, result: {site}};
+    const meant = siteOfTelling(db, telling, {isPlaced: isPlaced(job)}, sites);
+    if (objectId !== null && objectId !== meant?.id) return [];
+    const object = sites.find(({id}) => id === meant?.id) ?? chosen;
     return {
       kind: 'voice' as const,
       key: `voice:${job.id}`,
       ...placed(object, job.created_at),
-      ...(context.unknown_site && {objectName: inQuotes(context.unknown_site)}),
+      ...(!meant && site && {objectName: inQuotes(asSaid(site))}),
       day: dictatedDay(job),
       left: leftToEnter(job),
       ...voiceDraftSummary(db, chosen.id, job),
@@ -203,6 +206,12 @@ export const isDrafted = (db: Database, objectId: string, amount: Money): boolea
   );
 
 const toldSite = (job: Job) => VoiceOutputResultSchema.safeParse(jobResult(job)).data?.site;
+
+/** He has answered which object it is. */
+function isPlaced({draft_json}: Job): boolean {
+  const form = storedJson(draft_json);
+  return isRecord(form) && form.isPlaced === true;
+}
 
 /** As the user has left it, or else as it was heard. */
 function dictatedDay(job: Job): string {

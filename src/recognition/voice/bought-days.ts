@@ -5,6 +5,7 @@ import {
   dayInWords,
   groupBy,
   inLine,
+  isForWarehouse,
   isMeasure,
   isWeighed,
   packSize,
@@ -25,10 +26,10 @@ import {
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
+import {siteTold} from '#/ledger/output/told-site';
 import {namesThing} from '#/recognition/matching';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
-import {isStranger} from './other-object';
 
 type Lines = readonly Pick<ReceiptResult['items'][number], 'name' | 'material_match'>[];
 
@@ -97,8 +98,8 @@ export function boughtApart(
     writeoffs.find(({material_match: id, material_name}) =>
       id ? id === line.material_match : namesThing(line.name, material_name),
     );
-  const sites = listObjects(db);
-  const asked = site && here && isStranger(db, site, {id: here}, sites) ? [askPlace(site)] : [];
+  const isKnown = isForWarehouse(site) || (here && siteTold(db, site, {id: here}));
+  const asked = site && !isKnown ? [askPlace(site)] : [];
   const isCorrecting = items.some(line => line.is_correction);
   const lines = items.map(line => {
     const {unit} = useOf(line) ?? line;

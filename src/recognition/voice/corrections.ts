@@ -6,6 +6,7 @@ import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {capturedOn, discardJob, listJobs, liveJob, namedDay} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {allSites, siteOfTelling} from '#/ledger/output/told-site';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
@@ -21,7 +22,6 @@ import {
   toldSoFar,
 } from './told-so-far';
 import {isDoneElsewhere} from './draft';
-import {allSites, siteOfTelling} from './other-object';
 import type {ToldEntry} from './told-money';
 import {toldMoney} from './told-money';
 

@@ -2,8 +2,9 @@ import {expect, test} from 'vitest';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
-import {setObjectStatus} from '#/ledger/objects/objects';
+import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
+import {siteOfTelling} from '#/ledger/output/told-site';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -13,7 +14,14 @@ import {openDictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {changedLine} from '#/ui/kit/line-key';
 import {staleWriteoffs, withWorks} from './followed-writeoffs';
-import {customerTold, moveDictation, nameTold, siteOfMoney, siteOfTelling} from './other-object';
+import {
+  customerTold,
+  moveDictation,
+  nameTold,
+  newObjectTold,
+  placeOfMoney,
+  siteOfMoney,
+} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = [], buys: readonly object[] = []) {
@@ -275,3 +283,39 @@ test('what was spent stays on the object, whoever is called like him that got it
   ];
   expect(places.map(place => place?.id)).toEqual([home, home, dacha, dacha, dacha, undefined]);
 });
+
+test.each<[string, object, object, string | null]>([
+  ['an expense for a finished one', {}, {is_expense: true, site: 'на Заречной 4'}, 'Заречная 4'],
+  ['a purchase for a finished one', {}, {site: 'на Заречной 4'}, 'Заречная 4'],
+  ['an expense for one that is unknown', {}, {is_expense: true, site: 'у Галины'}, null],
+  ['a payment for one that is unknown', {}, {site: 'у Галины'}, null],
+  ['an expense, told with his work', {site: 'у Галины'}, {is_expense: true}, null],
+  ['a payment, told with his work', {site: 'у Галины'}, {}, null],
+  ['a purchase, told with his work', {site: 'у Галины'}, {}, null],
+  ['an expense that names none', {}, {is_expense: true}, 'Ленина 12'],
+])('where all are finished, %s is not the chosen one’s', (what, telling, sum, name) => {
+  const {db, object} = openWorkBooks();
+  const [chosen] = ['Ленина 12', 'Заречная 4'].map(name => object(name, {status: 'done'}));
+  const dictation = {
+    object: {id: chosen!, name: ''},
+    result: {transcript: '', items: [], writeoffs: [], buys: [], warnings: [], ...telling},
+  };
+  const told = what.startsWith('a purchase') ? 'bought' : 'paid';
+  const {objectId, site} = placeOfMoney(db, dictation, {}, told, {words: 'триста', ...sum});
+  const known = listObjects(db, ['done']).find(({id}) => id === objectId)?.name;
+  expect([known, site]).toEqual(name ? [name, undefined] : [undefined, 'у Галины']);
+});
+
+test.each([
+  ['у Галины на Чехова 10', 'Галя (Галина)', 'Чехова 10', 'Галина'],
+  ['на Восточной 5', 'Артём', 'Восточной 5', 'Артём'],
+  [null, 'Лена (Елена)', 'Елена', 'Елена'],
+  ['у Галины', 'сын', 'Галина', 'Галина'],
+  ['на Восточной 5', 'хозяйка', 'Восточной 5', ''],
+  [null, null, '', ''],
+])(
+  'a new object, told as «%s» and paid for by %s, is «%s» of «%s»',
+  (site, payer, name, customer) => {
+    expect(newObjectTold(site, payer)).toEqual({name, customer});
+  },
+);

@@ -1,7 +1,5 @@
-import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {outputs} from '#/db/schema/ledger';
 import type {Said, Site} from '#/domain';
 import {
   asSaid,
@@ -9,7 +7,6 @@ import {
   isForWarehouse,
   kopecksToInput,
   nameScore,
-  OBJECT_STATUSES,
   orCustomers,
   siteMeant,
   siteOf,
@@ -17,7 +14,6 @@ import {
   sitesLike,
   speaksOf,
   spentInPassing,
-  withFlat,
 } from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -27,7 +23,7 @@ import {listCashOps} from '#/ledger/money/cash';
 import {unsettledObjects} from '#/ledger/money/unsettled';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import {roomsOn} from '#/ledger/output/same-room';
+import {allSites, isFlat, isStranger, siteOfTelling, siteTold} from '#/ledger/output/told-site';
 import {
   addKnownWorkToObject,
   listObjectPrice,
@@ -116,9 +112,6 @@ export function listToldWorks(
   }
 }
 
-/** A finished one is called about leaks, and pays late. */
-export const allSites = (db: Database): BuildingObject[] => listObjects(db, OBJECT_STATUSES);
-
 /** Who has paid for all of a finished one pays for another, unless it is called by the customer alone. */
 function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
   const unsettled = unsettledObjects(db);
@@ -161,77 +154,18 @@ export function customerTold(said: Said): string {
     .join(' ');
 }
 
-/** Flat 5 is neither house 5 nor flat 25. */
-const numbersOf = (place: string): string[] => withFlat(place).match(/(кв\. )?\d+/g) ?? [];
-
-/** The objects on which work stands that he told of by that name; «на даче» has neither names nor numbers, only words. */
-export function sitesCalledSo(db: Database, said: Said, id?: string): ReadonlySet<string> {
-  const place = withFlat(asSaid(said ?? ''));
-  const numbers = numbersOf(place);
-  const [names, words] = [/\p{Lu}\p{L}{2,}/gu, /\p{L}{3,}/gu].map(part => place.match(part) ?? []);
-  const isNamed = names!.length + numbers.length > 0;
-  const stems = (isNamed ? names! : words!).map(word => word.slice(0, -1));
-  if (!isNamed && stems.length === 0) return new Set();
-  // What was told there of other places is no name of this one.
-  const site = sql<string>`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
-  // To read each answer of ten years takes longer than to look for the word in it.
-  const mayBe = [...stems, ...numbers.map(number => number.replace('кв. ', ''))].map(
-    part => sql`instr(${outputs.llm_raw}, ${part}) > 0`,
-  );
-  const isThere = and(id ? eq(outputs.object_id, id) : undefined, isNull(outputs.deleted_at));
-  const called = db
-    .selectDistinct({id: outputs.object_id, site})
-    .from(outputs)
-    .where(and(isThere, ...mayBe))
-    .all()
-    .filter(({site}) => {
-      const known = numbersOf(site ?? '');
-      return (
-        stems.every(stem => site?.includes(stem)) && numbers.every(number => known.includes(number))
-      );
-    });
-  return new Set(called.map(one => one.id));
-}
-
-export const wasCalledSo = (db: Database, said: Said, {id}: {id: string}): boolean =>
-  sitesCalledSo(db, said, id).has(id);
-
-/** Of which the telling speaks, though another one may be chosen yet; null while nobody knows it. */
-export function siteOfTelling(
-  db: Database,
-  {object, unknownSite, result}: Pick<Dictation, 'object' | 'unknownSite' | 'result'>,
-  {isPlaced}: Pick<VoiceConfirmDraft, 'isPlaced'>,
-): {id: string} | null {
-  // He has booked work there under that name, whoever else is called so.
-  if (isPlaced || wasCalledSo(db, unknownSite ?? result.site, object)) return object;
-  return unknownSite ? null : siteOf(result.site, object, allSites(db));
-}
-
-const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
-
-/**
- * «На Вишнёвой у Тамары» is hardly the chosen object, whose work would go on another customer's bill: unless it is called
- * so, or was when work was told there before. «На квартире» is any.
- */
-export function isStranger(
-  db: Database,
-  said: Said,
-  chosen: {id: string},
-  sites: readonly Site[],
-): boolean {
-  const place = withFlat(asSaid(said ?? ''));
-  // In a new block each flat is a room.
-  const isNamed =
-    /\p{Lu}\p{L}{2}/u.test(place) ||
-    (isFlat(place) && ![...roomsOn(db, chosen.id).values()].some(isFlat));
-  return isNamed && sitesLike(said, sites).length === 0 && !wasCalledSo(db, said, chosen);
-}
-
 /** Models take «заказчик отдал» for a name, too. */
 const NO_NAME = /^(заказчи|хозя|клиент)/i;
 
 export const isUnknownPayer = ({payer}: ToldSum, sites: readonly BuildingObject[]): boolean =>
   Boolean(payer) && !NO_NAME.test(payer!) && sitesLike(payer, sites).length === 0;
+
+/** What a new object may be called, and whose it may be: his who has paid, if nobody else is named. */
+export function newObjectTold(site: Said, payer?: Said): {name: string; customer: string} {
+  const [, full = payer ?? ''] = /\((.+)\)/.exec(payer ?? '') ?? [];
+  const customer = customerTold(site) || (NO_NAME.test(full) ? '' : full);
+  return {name: nameTold(site) || customer, customer};
+}
 
 /** Of the objects of who has paid, those that his words name, or whose bill it was. */
 function sitesOfPayer(
@@ -264,6 +198,7 @@ function siteOfPayment(
   here: {id: string},
 ): {id: string} | null {
   const {words, payer, site: named} = sum;
+  if (isStranger(db, named, here, allSites(db))) return null;
   const sites = payingSites(db, here);
   // «Лена отдала и за соседку».
   const [meant, ...more] = sitesCalled(named, sites);
@@ -284,8 +219,8 @@ function siteOfPayment(
 }
 
 /**
- * Where money that was told in passing is entered; null for the warehouse. What the user has spent stays here unless he
- * clearly names another object: «Сергею за доставку» is no customer of years ago.
+ * Where money that was told in passing is entered; null for the warehouse, and while nobody knows whom he has named. What
+ * the user has spent stays here unless he clearly names another object: «Сергею за доставку» is no customer of years ago.
  */
 export function siteOfMoney(
   db: Database,
@@ -293,12 +228,33 @@ export function siteOfMoney(
   sum: ToldSum,
   here: {id: string},
 ): {id: string} | null {
+  const {site, words} = sum;
   if (told === 'paid' && !sum.is_expense) {
-    return siteOfPayment(db, sum, sum.site ?? inPassing(sum.words), here);
+    return siteOfPayment(db, sum, site ?? inPassing(words), here);
   }
-  const spentOn = sum.site ?? spentInPassing(sum.words);
+  const spentOn = site ?? spentInPassing(words);
   if (told === 'bought' && isForWarehouse(spentOn)) return null;
+  if (site) return siteTold(db, site, here);
   // Who settles up on a finished one gives money back there.
-  const sites = /верну/i.test(sum.words) ? payingSites(db, here) : listObjects(db);
+  const sites = /верну/i.test(words) ? payingSites(db, here) : listObjects(db);
   return siteMeant(spentOn, here, sites) ?? here;
+}
+
+/**
+ * The object on which the form of told money opens, or how he has called one that nobody knows. What was told with the
+ * work of such a customer is his, and not the chosen one's.
+ */
+export function placeOfMoney(
+  db: Database,
+  dictation: Pick<Dictation, 'object' | 'unknownSite' | 'result'>,
+  draft: Pick<VoiceConfirmDraft, 'isPlaced'>,
+  told: ToldMoney,
+  sum: ToldSum,
+): {objectId?: string; site?: Said} {
+  const {object, result} = dictation;
+  const meant = siteOfTelling(db, dictation, draft);
+  const site = siteOfMoney(db, told, sum, meant ?? object);
+  if (site && (meant || site !== object)) return {objectId: site.id};
+  const isForStock = told === 'bought' && !site;
+  return {site: sum.site ?? (meant || isForStock ? null : result.site)};
 }

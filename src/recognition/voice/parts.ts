@@ -29,17 +29,11 @@ import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {normMaterials, workTypes} from '#/ledger/output/norm-material';
 import type {BuildingObject} from '#/ledger/objects/objects';
+import {allSites, isStranger, wasCalledSo} from '#/ledger/output/told-site';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldMoney} from './draft';
-import {
-  allSites,
-  isStranger,
-  listToldWorks,
-  siteOfMoney,
-  wasCalledSo,
-  worksThere,
-} from './other-object';
+import {listToldWorks, siteOfMoney, worksThere} from './other-object';
 import {shareOf} from './shared-material';
 
 type Work = VoiceOutputResult['items'][number];

@@ -17,10 +17,10 @@ import {
   updateOutput,
 } from '#/ledger/output/output-edits';
 import type {Output} from '#/ledger/output/outputs';
+import {allSites} from '#/ledger/output/told-site';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import type {Entered} from './entered-money';
-import {allSites} from './other-object';
 import {toldMoney} from './told-money';
 
 /** Another room's work, a payment, a purchase or a wish that was told with work. */

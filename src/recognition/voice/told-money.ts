@@ -30,12 +30,13 @@ import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {receivedByObject} from '#/ledger/money/cash';
+import {allSites} from '#/ledger/output/told-site';
 import {namesThing} from '#/recognition/matching';
 import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered, Goods} from './entered-money';
 import {paymentsOf, spentOn, spentOrBought, wordsOf} from './entered-money';
-import {allSites, isUnknownPayer, siteOfMoney} from './other-object';
+import {isUnknownPayer, siteOfMoney} from './other-object';
 
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;

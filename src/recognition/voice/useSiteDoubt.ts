@@ -1,9 +1,10 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {asSaid, siteOf, sitesCalled, sitesLike, tellApart} from '#/domain';
+import {asSaid, sitesCalled, sitesLike, tellApart} from '#/domain';
 import {perhapsNotOpen} from '#/ledger/crews/memberships';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {allSites, siteOfTelling, sitesCalledSo} from '#/ledger/output/told-site';
 import {closedPricesNote} from '#/ledger/prices/object-price-list';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -13,7 +14,7 @@ import type {useNewObject} from '#/widgets/forms/created-object';
 import {whereabouts} from '#/widgets/places/place-options';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, customerTold, nameTold, sitesCalledSo} from './other-object';
+import {newObjectTold} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -40,6 +41,12 @@ export function useSiteDoubt(
   const [called] = useDbQuery(() => sitesCalled(site, allSites(db)), [db, site], {still: true});
   const [first, ...others] = named ? called : [];
   const meant = first && others.length === 0 && first.id !== object.id ? first : null;
+  const {isPlaced} = draft;
+  const [told] = useDbQuery(
+    () => siteOfTelling(db, dictation, {isPlaced}),
+    [db, dictation, isPlaced],
+    {still: true},
+  );
   const [calledBefore] = useDbQuery(
     () => {
       const known = unknownSite ? sitesCalledSo(db, unknownSite) : new Set();
@@ -73,24 +80,21 @@ export function useSiteDoubt(
       },
     };
   };
-  const customer = customerTold(site);
+  const {name, customer} = newObjectTold(site);
   const newObject: ToldCard['button'] = {
     title: 'Новый объект',
     icon: 'plus',
-    onPress: () => askForObject(undefined, nameTold(site) || customer, customer),
+    onPress: () => askForObject(undefined, name, customer),
   };
   // A customer may have a namesake.
   if (meant) return {text: said, buttons: [wayTo(meant), newObject]};
-  // He may have answered it for another day of that telling.
-  const isKnownNow = calledBefore.some(({id}) => id === object.id);
-  const isUnknown = unknownSite && !isCorrection && !isKnownNow;
-  if (isUnknown || !siteOf(named, object, sites)) {
+  if (!isCorrection && !told) {
     // A customer may have several.
     const likely = sitesLike(named, sites);
     const buttons = tellApart(likely.length > 0 ? likely : calledBefore, whereabouts)
       .slice(0, MOST_OFFERED)
       .map(wayTo);
-    const text = isUnknown && notOpen ? `${said} ${notOpen}` : said;
+    const text = unknownSite && notOpen ? `${said} ${notOpen}` : said;
     return {text, buttons: [...buttons, newObject]};
   }
   if (others.length === 0) return null;

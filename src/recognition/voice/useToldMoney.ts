@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
 import {capturedOn} from '#/ledger/jobs/jobs';
+import {siteOfTelling} from '#/ledger/output/told-site';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -11,7 +12,7 @@ import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered} from './entered-money';
-import {siteOfMoney, siteOfTelling} from './other-object';
+import {placeOfMoney} from './other-object';
 import type {ToldEntry, ToldForm} from './told-money';
 import {billPaid, formOf, toldMoney} from './told-money';
 
@@ -87,18 +88,14 @@ export function useToldMoney(
   const db = useWorkspaceDb();
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
-    const meant = siteOfTelling(db, dictation, {isPlaced});
-    const here = meant ?? dictation.object;
+    const here = siteOfTelling(db, dictation, {isPlaced}) ?? dictation.object;
     const told = (what: ToldMoney) => {
       const at = {day: said, objectId: here.id, toldAt: job.created_at};
       const found = toldMoney(db, result, what, at, {wentToEnter, paidLater});
       return found.map(entry => {
-        const site = siteOfMoney(db, what, entry, here);
-        // The chosen object's customer hasn't paid for another one.
-        const isOpen = !meant && what === 'paid' && !entry.is_expense && site === here;
-        const objectId = isOpen ? undefined : site?.id;
-        const sum = entry.sum ?? billPaid(db, entry, objectId);
-        return {...entry, ...FORMS[formOf(entry, what)], sum, objectId};
+        const place = placeOfMoney(db, dictation, {isPlaced}, what, entry);
+        const sum = entry.sum ?? billPaid(db, entry, place.objectId);
+        return {...entry, ...FORMS[formOf(entry, what)], sum, ...place};
       });
     };
     const entries = wanted ? [...told('paid'), ...told('bought')] : [];
@@ -118,11 +115,12 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {date, objectId, is_expense, crew, waiting, own} = entry;
+    const {date, objectId, site, payer, is_expense, crew, waiting, own} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
+    const whose = objectId ? {objectId} : {site: site ?? undefined, payer: payer ?? undefined};
     const typed = crew
       ? {crew, date, amount}
-      : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
+      : {...whose, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
     const params = corrects ? {editId: corrects.id, amount, note: words} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {

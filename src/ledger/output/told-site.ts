@@ -1,0 +1,102 @@
+import {and, eq, isNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {outputs} from '#/db/schema/ledger';
+import type {Said, Site} from '#/domain';
+import {asSaid, OBJECT_STATUSES, siteMeant, siteOf, sitesLike, withFlat} from '#/domain';
+import type {BuildingObject} from '#/ledger/objects/objects';
+import {listObjects} from '#/ledger/objects/objects';
+import {roomsOn} from './same-room';
+
+/** A finished one is called about leaks, and pays late. */
+export const allSites = (db: Database): BuildingObject[] => listObjects(db, OBJECT_STATUSES);
+
+/** Flat 5 is neither house 5 nor flat 25. */
+const numbersOf = (place: string): string[] => withFlat(place).match(/(кв\. )?\d+/g) ?? [];
+
+/** The objects on which work stands that he told of by that name; «на даче» has neither names nor numbers, only words. */
+export function sitesCalledSo(db: Database, said: Said, id?: string): ReadonlySet<string> {
+  const place = withFlat(asSaid(said ?? ''));
+  const numbers = numbersOf(place);
+  const [names, words] = [/\p{Lu}\p{L}{2,}/gu, /\p{L}{3,}/gu].map(part => place.match(part) ?? []);
+  const isNamed = names!.length + numbers.length > 0;
+  const stems = (isNamed ? names! : words!).map(word => word.slice(0, -1));
+  if (!isNamed && stems.length === 0) return new Set();
+  // What was told there of other places is no name of this one.
+  const site = sql<string>`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
+  // To read each answer of ten years takes longer than to look for the word in it.
+  const mayBe = [...stems, ...numbers.map(number => number.replace('кв. ', ''))].map(
+    part => sql`instr(${outputs.llm_raw}, ${part}) > 0`,
+  );
+  const isThere = and(id ? eq(outputs.object_id, id) : undefined, isNull(outputs.deleted_at));
+  const called = db
+    .selectDistinct({id: outputs.object_id, site})
+    .from(outputs)
+    .where(and(isThere, ...mayBe))
+    .all()
+    .filter(({site}) => {
+      const known = numbersOf(site ?? '');
+      return (
+        stems.every(stem => site?.includes(stem)) && numbers.every(number => known.includes(number))
+      );
+    });
+  return new Set(called.map(one => one.id));
+}
+
+export const wasCalledSo = (db: Database, said: Said, {id}: {id: string}): boolean =>
+  sitesCalledSo(db, said, id).has(id);
+
+export const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
+
+/**
+ * «На Вишнёвой у Тамары» is hardly the chosen object, whose work would go on another customer's bill: unless it is called
+ * so, or was when work was told there before. «На квартире» is any.
+ */
+export function isStranger(
+  db: Database,
+  said: Said,
+  chosen: {id: string},
+  sites: readonly Site[],
+): boolean {
+  const place = withFlat(asSaid(said ?? ''));
+  // In a new block each flat is a room.
+  const isNamed =
+    /\p{Lu}\p{L}{2}/u.test(place) ||
+    (isFlat(place) && ![...roomsOn(db, chosen.id).values()].some(isFlat));
+  return isNamed && sitesLike(said, sites).length === 0 && !wasCalledSo(db, said, chosen);
+}
+
+/**
+ * Whose it is that he told of: the object that he named, finished or not, else the chosen one. Null while nobody knows
+ * whom he means.
+ */
+export function siteTold(
+  db: Database,
+  said: Said,
+  chosen: {id: string},
+  sites: readonly Site[] = allSites(db),
+): {id: string} | null {
+  // He has booked work there under that name, whoever else is called so.
+  if (wasCalledSo(db, said, chosen)) return chosen;
+  return isStranger(db, said, chosen, sites) ? null : siteOf(said, chosen, sites);
+}
+
+/** A dictated day. */
+interface Telling {
+  /** On which it stands until another one is chosen. */
+  object: {id: string};
+  unknownSite?: string | undefined;
+  result: {site?: Said};
+}
+
+/** The same of a whole day; `isPlaced` once he has said that it belongs where it stands. */
+export function siteOfTelling(
+  db: Database,
+  {object, unknownSite, result: {site}}: Telling,
+  {isPlaced}: {isPlaced?: boolean | undefined},
+  sites: readonly Site[] = allSites(db),
+): {id: string} | null {
+  if (isPlaced) return object;
+  // One that nobody knew may have been entered since.
+  const isUnknown = unknownSite && !wasCalledSo(db, site, object);
+  return isUnknown ? siteMeant(site, object, sites) : siteTold(db, site, object, sites);
+}
