@@ -25,6 +25,7 @@ export * from './namesake-key';
 export * from './name-search';
 export * from './tell-apart';
 export * from './told-words';
+export * from './spoken-sum';
 export * from './named-sites';
 export * from './audit';
 export * from './audit-names';

@@ -18,7 +18,7 @@ import {receiptItem, RECEIPT, RECEIPT_JOB} from '../../../tests/server/receipts'
 import {boughtApart} from './bought-days';
 import {siteOfMoney} from './other-object';
 import type {ToldEntry} from './told-money';
-import {billPaid, formOf, toldMoney} from './told-money';
+import {billPaid, formOf, noteOf, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
 const ON_SITE = {day: DAY, objectId: 'site'};
@@ -834,4 +834,23 @@ test.each<[string, Partial<ToldSum>, string?]>([
   // It was a repeat of what stands in the books.
   discardJob(db, job.id, deps);
   expect(left(since)).toEqual([]);
+});
+
+test('of two deliveries each is told until just that is entered, whose comment says no sum', () => {
+  const {db, deps} = openBooks();
+  const paid = ['пятьсот', 'триста'].map((words, i) => {
+    return {words: `доставка ${words}`, sum: [500_00, 300_00][i]!, is_expense: true};
+  });
+  const since = '2026-01-01T00:00:00.000Z';
+  const wentToEnter = {'paid 0': since, 'paid 1': since};
+  const left = (went = {}) =>
+    toldMoney(db, answered({paid}), 'paid', ON_SITE, {wentToEnter: went}).flatMap(one =>
+      one.entered ? [] : one.sum,
+    );
+  expect(paid.map(noteOf)).toEqual(['доставка', 'доставка']);
+  const delivery = {kind: 'out', category: 'other', op_date: DAY, note: 'доставка'} as const;
+  createCashOp(db, {...delivery, amount: 300_00}, deps);
+  expect([left(), left(wentToEnter)]).toEqual([[500_00], [500_00]]);
+  createCashOp(db, {...delivery, amount: 500_00}, deps);
+  expect([left(), left(wentToEnter)]).toEqual([[], []]);
 });

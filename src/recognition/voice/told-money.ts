@@ -19,6 +19,7 @@ import {
   sitesLike,
   speaksOf,
   sumKopecks,
+  withoutSum,
 } from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
@@ -73,12 +74,16 @@ function hasGivenBack(db: Database, since: string, words: string): boolean {
   return hasAny(db, cashOps, and(gt(cashOps.deleted_at, since), inArray(cashOps.id, payouts)));
 }
 
+/** What an expense was for, as its customer may read it on his bill: the sum stands in a field of its own. */
+export const noteOf = ({words, sum, was_sum, is_expense}: ToldSum): string =>
+  is_expense && sum && !was_sum ? withoutSum(words, sum) : words;
+
 /** He went to enter it, and something came of it: the form of a payment opens with his words, whatever sum he types. */
 function hasCome(
   db: Database,
   told: ToldMoney,
   since: string,
-  {words, is_expense}: ToldSum,
+  one: ToldSum,
   others: readonly Money[],
   crew?: string,
 ): boolean {
@@ -87,7 +92,11 @@ function hasCome(
   const isPaidOut = and(eq(member_id, crew ?? ''), gt(created_at, since));
   const paidOut = db.select({cash_op_id}).from(teamPayouts).where(isPaidOut);
   if (crew && hasLive(db, cashOps, inArray(cashOps.id, paidOut))) return true;
-  const isHis = sql`instr(${cashOps.note}, ${words}) > 0`;
+  const {words, sum, is_expense} = one;
+  const isNoted = (note: string) => sql`instr(${cashOps.note}, ${note}) > 0`;
+  // Without its sum in words, another delivery is called the same.
+  const isOfSum = between(cashOps.amount, ...aboutSum(sum ?? 0));
+  const isHis = or(isNoted(words), and(isNoted(noteOf(one)), isOfSum));
   const isByHand = isNull(cashOps.purchase_id);
   // What a crew has given back changes its payout.
   const isChanged = gt(cashOps.updated_at, since);
@@ -292,8 +301,11 @@ export function toldMoney(
       ({sum, object_id}) => object_id === found.object_id && isAboutSum(sum, one.sum ?? 0),
     );
   // Two coils for two customers cost the same.
-  const toldBesides = (one: ToldSum) =>
-    said.map(({words}) => words).filter(words => words !== one.words);
+  const besides = (one: ToldSum) => said.filter(({words}) => words !== one.words);
+  const toldBesides = (one: ToldSum) => besides(one).map(({words}) => words);
+  const isOfAnother = (one: ToldSum, found: Entered) =>
+    toldBesides(one).some(words => words === wordsOf(db, found)) ||
+    (found.note !== noteOf(one) && besides(one).some(other => found.note === noteOf(other)));
   const since = {from: dayFrom(day, 1), to: dayFrom(day, CORRECTED_WITHIN)};
   // Who gives as much again has paid twice.
   const isToldAnew = ({date, note}: Entered) =>
@@ -327,10 +339,7 @@ export function toldMoney(
     const [first] = [...near, ...others]
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .filter(found => !isElsewhere(one, found))
-      .filter(
-        found =>
-          !toldBesides(one).some(words => words === wordsOf(db, found) || found.note === words),
-      )
+      .filter(found => !isOfAnother(one, found))
       .map(found => ({found, isSure: isSure(found)}))
       .filter(
         ({found, isSure}) =>
@@ -406,7 +415,7 @@ export function toldMoney(
       (isDropped(db, since, rest) ||
         (changesPurchase
           ? isPurchaseCorrected(db, since)
-          : hasCome(db, told, since, rest, others, crew)));
+          : hasCome(db, told, since, {...rest, sum, was_sum}, others, crew)));
     if (isDone || (rest.before && sum === 0)) return [];
     const before = isOfOld ? undefined : find({...rest, sum}, crew);
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.

@@ -14,7 +14,7 @@ import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered} from './entered-money';
 import {placeOfMoney} from './other-object';
 import type {ToldEntry, ToldForm} from './told-money';
-import {billPaid, formOf, toldMoney} from './told-money';
+import {billPaid, formOf, noteOf, toldMoney} from './told-money';
 
 interface Form {
   advice: string;
@@ -120,7 +120,7 @@ export function useToldMoney(
     const whose = objectId ? {objectId} : {site: site ?? undefined, payer: payer ?? undefined};
     const typed = crew
       ? {crew, date, amount}
-      : {...whose, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
+      : {...whose, date, amount, note: noteOf(entry), kind: is_expense ? 'out' : 'in'};
     const params = corrects ? {editId: corrects.id, amount, note: words} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
