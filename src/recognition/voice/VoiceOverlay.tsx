@@ -53,6 +53,10 @@ const WAITING = {
   status: 'Статус - на плашке вверху экрана.',
 };
 
+const NO_OBJECT = 'Сначала создайте объект на вкладке «Объекты».';
+const ALL_FINISHED =
+  'Все объекты завершены. Выберите любой и скажите, у кого работали: новый объект создадите потом.';
+
 const LEAST_MS = 1000;
 
 const LOST = 'Запись будет удалена.';
@@ -126,11 +130,10 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
     <Screen>
       <SheetHeader title={texts.title} />
       <Card>
-        {hasNoneInWork && <Muted>Сначала создайте объект на вкладке «Объекты».</Muted>}
+        {hasNoneInWork && <Muted>{finished.length > 0 ? ALL_FINISHED : NO_OBJECT}</Muted>}
         {(!hasNoneInWork || finished.length > 0) && (
           <PlaceChoice
             {...texts.place}
-            {...(hasNoneInWork && {label: 'Или выберите завершённый'})}
             objects={isWork && offered === 0 ? finished : objects}
             crewObjects={crewObjects}
             value={place}
