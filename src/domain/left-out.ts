@@ -1,8 +1,15 @@
 import {kopecks, lineAmount, sumKopecks} from './money';
 import type {Money} from './money';
+import {isWorthReminding} from './object-finance';
 import type {Quantity} from './quantity';
 import {isAboutSame, roundQty} from './quantity';
-import {isFromEarlier, isHiddenMaterial, isUsedByWork, lineTitle} from './report-lines';
+import {
+  isFromEarlier,
+  isHiddenMaterial,
+  isUsedByWork,
+  lineTitle,
+  reportTotals,
+} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {markupBase} from './report-lines-markup';
 import {placeKey, positionKey} from './report-lines-typed';
@@ -21,13 +28,19 @@ export function linesTakenOut(
 ): ReportLine[] {
   const places = new Set(before.map(placeKey));
   const isOwn = (line: ReportLine) =>
-    line.kind === 'work' || (isUsedByWork(line) && !isHiddenMaterial(line));
+    line.kind !== 'material' || (isUsedByWork(line) && !isHiddenMaterial(line));
   const isTaken = (line: ReportLine) =>
     isOwn(line) &&
     line.qty_billed < line.qty_fact &&
     (places.has(placeKey(line)) || !isAboutSame(line.qty_billed, line.qty_fact));
-  return [...lines.filter(isTaken), ...lines.filter(isPartOfPrice).map(restOfPrice)];
+  return [...lines.map(inFull).filter(isTaken), ...lines.filter(isPartOfPrice).map(restOfPrice)];
 }
+
+/** The price of which the user's own line asks a part: half of «Спальня под ключ». */
+const inFull = (line: ReportLine): ReportLine =>
+  line.kind === 'extra' && line.qty_billed < 1 && (isRoomPrice(line) || isFlatPrice(line))
+    ? {...line, qty_fact: 1}
+    : line;
 
 /** «Ванная под ключ» for 95 000, of which a bill asks for 50 000. A bargain takes off less than a quarter. */
 export const isPartOfPrice = (line: ReportLine): boolean =>
@@ -36,18 +49,19 @@ export const isPartOfPrice = (line: ReportLine): boolean =>
   line.price_billed * 4 < line.price_fact * 3 &&
   (isRoomPrice(line) || isFlatPrice(line));
 
+/** As the second of two parts, of which the first is billed. */
 function restOfPrice(line: ReportLine): ReportLine {
   const price = kopecks(line.price_fact - line.price_billed);
   const rest = {price_fact: price, price_billed: price, price_overridden: false};
-  return {...line, ...rest, qty_fact: 1, qty_billed: 0};
+  return {...line, ...rest, qty_fact: 2};
 }
 
-export function sumTakenOut(lines: readonly ReportLine[]): Money {
-  const left = linesTakenOut(lines);
-  return sumKopecks(
-    left.map(line => lineAmount(roundQty(line.qty_fact - line.qty_billed), line.price_fact)),
-  );
-}
+/** Of lines that were left out, at their recorded prices; a typed price has no other. */
+export const sumLeftOut = (left: readonly ReportLine[]): Money =>
+  sumKopecks(left.map(line => lineAmount(line.qty_billed, line.price_fact || line.price_billed)));
+
+export const sumTakenOut = (lines: readonly ReportLine[], others: readonly ReportLine[] = []) =>
+  sumLeftOut(linesTakenOut(lines).flatMap(line => restToBill(line, others)));
 
 /** What was left out of an earlier bill, as a later one charges it. */
 export function asLeftOut(taken: ReportLine): ReportLine {
@@ -59,7 +73,7 @@ export function asLeftOut(taken: ReportLine): ReportLine {
     price_fact,
     qty_billed: roundQty(line.qty_fact - line.qty_billed),
     price_billed: line.price_billed || price_fact,
-    is_adjusted: false,
+    is_adjusted: line.kind === 'extra',
   };
 }
 
@@ -73,6 +87,35 @@ const isSamePosition = (charge: ReportLine, left: ReportLine): boolean =>
 /** Nobody has typed how much: it is all that was left out of its room. */
 const isAllOfRoom = (charge: ReportLine): boolean =>
   isFromEarlier(charge) && !charge.is_adjusted && Boolean(charge.zone);
+
+/** What is left of a price for a room after the user's own lines there: «Кухня, аванс» is a part of «Кухня под ключ». */
+export function withoutParts(price: ReportLine, lines: readonly ReportLine[]): ReportLine[] {
+  const isPart = (own: ReportLine) => own.kind === 'extra' && placeKey(own) !== placeKey(price);
+  const parts = chargesOfRoom(lines, {zone: price.zone}).filter(isPart);
+  if (parts.length === 0 || !isRoomPrice(price)) return [price];
+  const whole = lineAmount(price.qty_billed, price.price_billed);
+  const billed = reportTotals(parts).billed;
+  if (billed > whole || isAboutSame(billed, whole)) return [];
+  const rest = kopecks(whole - billed);
+  return [{...price, qty_billed: 1, price_billed: rest, price_fact: price.price_fact && rest}];
+}
+
+/**
+ * What is still to come of a line that was taken out. Who lowers a price by what `others` have asked for work in its room
+ * has taken off what is billed, and the next half of a typed price is the one that waits already.
+ */
+export function restToBill(taken: ReportLine, others: readonly ReportLine[]): ReportLine[] {
+  const isIt = (line: ReportLine) => placeKey(line) === placeKey(taken);
+  if (taken.kind === 'extra' && others.some(isIt)) return [];
+  const left = asLeftOut(taken);
+  if (taken.qty_billed === 0 || !isRoomPrice(left)) return [left];
+  const isInPrice = (line: ReportLine) =>
+    line.kind === 'work' && !isRoomPrice(line) && chargesOfRoom([left], line).length > 0;
+  const {billed} = reportTotals(others.filter(isInPrice));
+  return withoutParts(left, others).filter(rest =>
+    isWorthReminding(Math.abs(lineAmount(rest.qty_billed, rest.price_billed) - billed)),
+  );
+}
 
 /** How much each line of later bills charges of what earlier ones have left out, and how much of each is left. */
 export function chargedOf(left: readonly ReportLine[], later: readonly ReportLine[]) {
@@ -123,6 +166,7 @@ export function stillLeft<One extends {line: ReportLine}>(
       charge => isFromEarlier(charge) && isAgreed(charge) && isSamePlace(charge, one.line),
     );
     const price = agreed && {price_billed: agreed.price_billed, price_overridden: true};
-    return {...one, line: {...one.line, ...price, qty_billed: rest[i]!}};
+    const line = {...one.line, ...price, qty_billed: rest[i]!};
+    return withoutParts(line, later).map(line => ({...one, line}));
   });
 }

@@ -82,7 +82,7 @@ export const chargesOfRoom = <Line extends LineInRoom>(
   work: WorkInRoom,
 ): Line[] => {
   const room = roomKey(work.zone);
-  if (!room || isWhole(work.name ?? '')) return [];
+  if (!room || work.kind === 'extra' || isWhole(work.name ?? '')) return [];
   return bill.filter(line => isRoomPrice(line) && roomKey(line.zone) === room);
 };
 

@@ -6,7 +6,6 @@ import type {DroppedEdit, FactRow, Money, Period, ReportLine} from '#/domain';
 import {
   agreedSumsFor,
   applyMarkup,
-  asLeftOut,
   asRecorded,
   billedMarkup,
   billsUsedMaterial,
@@ -30,6 +29,7 @@ import {
   pairLines,
   placeKey,
   reportTotals,
+  restToBill,
   roomKey,
   roundedWithin,
   shownAgain,
@@ -137,7 +137,9 @@ export function leftOutBefore(
 ): LeftOut[] {
   const left = stillLeft(leftOut(db, objectId, period).now, linesAfter(db, objectId, period.from));
   const recorded = recordedPricesOn(db, objectId);
-  return left.filter(({line}) => chargesOfRoom(recorded, line).length === 0);
+  // A price that is recorded takes the place of one that was typed.
+  const placeOf = ({kind, name, zone}: ReportLine) => (kind === 'extra' ? {zone} : {name, zone});
+  return left.filter(({line}) => chargesOfRoom(recorded, placeOf(line)).length === 0);
 }
 
 const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);
@@ -177,14 +179,16 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
                   (zone === NO_ZONE || isCalledLike(own.zone!, zone)),
               ),
             ]
-          : lines.filter(isAgreedSum);
+          : lines.filter(own => isAgreedSum(own) && line.kind !== 'extra');
       const left = read(one)
         .filter(line => chargesOfRoom(since!, line).length === 0)
-        .map(line => {
+        .flatMap(line => {
           const isAtRoomPrice = chargesOfRoom(earlier!, line).length > 0;
-          const isAgreed = isAtRoomPrice || isCovered(line);
+          const isAgreed = isAtRoomPrice || (line.qty_billed === 0 && isCovered(line));
           const ownLines = ownLinesFor(line);
-          return {bill, line: asLeftOut(line), isAgreed, isAtRoomPrice, ownLines};
+          return restToBill(line, earlier!).map(line => {
+            return {bill, line, isAgreed, isAtRoomPrice, ownLines};
+          });
         });
       return [...stillLeft(before, lines), ...left];
     }, []);

@@ -87,13 +87,13 @@ export function leftOutWarning(
     line => chargesOfRoom(prices, line).length === 0,
   );
   const isCovered = coveredByOwnLines(state.lines);
-  const waiting = taken.filter(line => !isCovered(line));
-  const sum = sumTakenOut(waiting.length > 0 ? waiting : taken);
+  const waiting = taken.filter(line => line.qty_billed > 0 || !isCovered(line));
+  const sum = sumTakenOut(waiting.length > 0 ? waiting : taken, ofOthers);
   if (sum === 0) return null;
   const out = `Из отчёта убрано на ${formatRub(sum)}.`;
   if (waiting.length > 0) {
     const isOfRooms =
-      waiting.some(({zone, name}) => zone && !isWhole(name)) ||
+      waiting.some(({kind, zone, name}) => kind !== 'extra' && zone && !isWhole(name)) ||
       (waiting.some(isUsedByWork) && prices.some(isRoomPrice));
     return `${out} Новый отчёт предложит добавить убранное, если его нет в других${isOfRooms ? ' и комната не выставлена одной ценой' : ''}.`;
   }

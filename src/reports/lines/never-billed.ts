@@ -8,10 +8,10 @@ import {
   isBilledPrice,
   isWithin,
   kopecks,
-  lineAmount,
   reportTotals,
   sentTotal,
   sumKopecks,
+  sumLeftOut,
   toIsoDate,
   wholeDue,
 } from '#/domain';
@@ -132,9 +132,6 @@ const NOTHING: NeverBilled = {
   ...{versions: [], takenOut: [], changes: [], next: null, ahead: null},
 };
 
-const leftOutSum = (left: readonly LeftOut[]): Money =>
-  sumKopecks(left.map(({line}) => lineAmount(line.qty_billed, line.price_fact)));
-
 /** It was taken out beside «Квартира под ключ». */
 const isInPrice = ({isAgreed, ownLines}: LeftOut): boolean =>
   isAgreed && ownLines.some(isBilledPrice);
@@ -172,7 +169,9 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const whole = wholeDue({sent: sentTotal(billedParts), work, added, received});
   return {
     work,
-    perhaps: leftOutSum(leftOut.filter(left => !left.isAtRoomPrice && !isInPrice(left))),
+    perhaps: sumLeftOut(
+      leftOut.flatMap(left => (left.isAtRoomPrice || isInPrice(left) ? [] : left.line)),
+    ),
     material,
     due: kopecks(whole - sumKopecks(inSent.map(report => report.setOff))),
     received,

@@ -25,7 +25,7 @@ import {createReport, deleteDraft, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, reportDraft, startLines} from './draft-lines';
-import {withUid} from './edited-lines';
+import {leftOutWarning, withUid} from './edited-lines';
 import {atLastPrices, lastBilledWork} from './last-prices';
 import {neverBilled} from './never-billed';
 import {recordOf, workRows} from './period-model';
@@ -724,6 +724,113 @@ test('the billed half of a room’s price doesn’t stand for the other half', (
   const left = leftOutBefore(db, site, THIRD).filter(({line}) => isPrice(line));
   const offers = waitingRooms(left, {lines: [], markup: {work: 0, material: 0}});
   expect(offers.map(({text}) => text)).toEqual([expect.stringContaining('Если пора')]);
+});
+
+test.each([
+  ['by the same price', 'Кухня под ключ', 0.5, 35_000_00],
+  ['at a higher one', 'Кухня под ключ', 0.5, 40_000_00],
+  ['by a sum of its own', 'Кухня, остаток', 1, 17_500_00],
+])(
+  'of a room’s price that an own line bills by half the rest waits until it is billed: %s',
+  (...row) => {
+    const [, name, qty, price] = row;
+    const {db, site, priced, work, send, others} = openPricedBedroom();
+    const putty = priced('Шпаклёвка', 500_00, 'м²');
+    const ownLine = (...[called, part, sum]: [string, number, number]) =>
+      inRoom(extraLine(called, 'усл', part, sum), 'Кухня');
+    const ofKitchen = (from: string) =>
+      leftOutBefore(db, site, {from}).filter(({line}) => line.zone === 'Кухня');
+    work(putty, 30, SECOND.from, {note: 'Кухня'});
+    const out = startLines(db, site, SECOND).map(line => markAdjusted({...line, qty_billed: 0}));
+    const {perhaps} = neverBilled(db, site, THIRD.to);
+    const half = ownLine('Кухня под ключ', 0.5, 35_000_00);
+    const first = [...out, half, extraLine('Вывоз мусора', 'усл', 1, 3_000_00)];
+    const bill = {lines: first.map(withUid), markup: {work: 0, material: 0}};
+    expect(leftOutWarning({...bill, includeMaterials: true})).toMatch(
+      /^Из отчёта убрано на 17\s500\s₽\. Новый отчёт предложит добавить убранное, если его нет в других\.$/,
+    );
+    send(SECOND, first);
+    work(putty, 10, THIRD.from, {note: 'Кухня'});
+
+    const left = ofKitchen(THIRD.from);
+    const [offer, ...more] = waitingRooms(left, {lines: [], markup: {work: 10, material: 0}});
+    expect([offer!.text, more]).toEqual([
+      expect.stringMatching(/на 17\s500.*: Кухня под ключ, 0,5\sусл\. Если пора/),
+      [],
+    ]);
+    expect(neverBilled(db, site, THIRD.to).perhaps).toBe(perhaps + 17_500_00);
+    expect(chargedTwice(offer!.charges, others('', true))).toEqual([]);
+
+    const rest = ownLine(name, qty, price);
+    const second = {...bill, lines: [withUid(rest)], includeMaterials: true};
+    expect(
+      leftOutWarning(
+        second,
+        others('', true).flatMap(other => other.lines),
+      ),
+    ).toBeNull();
+    expect(waitingRooms(left, {lines: [withUid(rest)], markup: {work: 0, material: 0}})).toEqual(
+      [],
+    );
+    send(THIRD, [...startLines(db, site, THIRD), rest]);
+    expect(ofKitchen('2026-04-16')).toEqual([]);
+    expect(neverBilled(db, site, THIRD.to).perhaps).toBe(perhaps);
+  },
+);
+
+test.each(['an own line', 'its work'])(
+  'a price that is lowered by what was billed for its room before, by %s, is billed in full',
+  kind => {
+    const {db, site, priced, work, send, others} = openPricedBedroom();
+    const advance = inRoom(extraLine('Туалет, часть', 'усл', 1, 27_000_00), 'Туалет');
+    if (kind === 'its work')
+      work(priced('Плитка', 2_700_00, 'м²'), 10, SECOND.from, {note: 'Туалет'});
+    send(SECOND, kind === 'its work' ? startLines(db, site, SECOND) : [advance]);
+    work(priced('Туалет под ключ', 60_000_00), 1, THIRD.from, {note: 'Туалет'});
+    const notesOn = (lines: readonly ReportLine[]) => [
+      ...chargedTwice(lines, others('', true)),
+      leftOutWarning(
+        {lines: lines.map(withUid), markup: {work: 0, material: 0}, includeMaterials: true},
+        others('', true).flatMap(other => other.lines),
+      ),
+    ];
+    const lines = startLines(db, site, THIRD);
+    expect(notesOn(lines)).toEqual([expect.stringMatching(/ 27\s000/), null]);
+    const lowered = lines.map(line => overrideLinePrice(line, 33_000_00));
+    expect(notesOn(lowered)).toEqual([null]);
+    send(THIRD, lowered);
+    const left = leftOutBefore(db, site, {from: '2026-04-16'});
+    expect(left.filter(({line}) => line.zone === 'Туалет')).toEqual([]);
+  },
+);
+
+test('of a price for the whole flat that an own line bills by half the other half waits once', () => {
+  const {db, site, send} = openPricedBedroom();
+  const half = extraLine('Квартира под ключ', 'усл', 0.5, 300_000_00);
+  const waiting = () =>
+    leftOutBefore(db, site, {from: '2026-04-16'}).flatMap(({line, isAgreed, ownLines}) =>
+      line.kind === 'extra' ? [[line.qty_billed, isAgreed, ownLines]] : [],
+    );
+  send(SECOND, [half]);
+  expect(waiting()).toEqual([[0.5, false, []]]);
+  send(THIRD, [half]);
+  expect(waiting()).toEqual([]);
+});
+
+test('an own line for the other half of a recorded price is that half', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  work(priced('Туалет под ключ', 60_000_00), 1, SECOND.from, {note: 'Туалет'});
+  send(
+    SECOND,
+    startLines(db, site, SECOND).map(line => markAdjusted({...line, qty_billed: 0.5})),
+  );
+  const ofToilet = () =>
+    leftOutBefore(db, site, {from: '2026-04-16'}).flatMap(({line}) =>
+      line.zone === 'Туалет' ? line.qty_billed * line.price_billed : [],
+    );
+  expect(ofToilet()).toEqual([30_000_00]);
+  send(THIRD, [inRoom(extraLine('Туалет, остаток', 'усл', 1, 30_000_00), 'Туалет')]);
+  expect(ofToilet()).toEqual([]);
 });
 
 test.each([

@@ -14,8 +14,11 @@ import {
   isRoomPrice,
   isUsedByWork,
   isWhole,
+  linesTakenOut,
   NO_ZONE,
+  placeKey,
   reportTotals,
+  restToBill,
   roomKey,
   roomKind,
   roomNamed,
@@ -191,12 +194,16 @@ const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
 
 /** The customer would pay for a room at its price, and for its work as well. */
 export function chargedTwice(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
+  const ofOthers = others.flatMap(({lines}) => lines);
+  const isSettled = (line: ReportLine) => restToBill(line, ofOthers).length === 0;
+  const settled = new Set(linesTakenOut(bill).filter(isSettled).map(placeKey));
+  const asked = bill.filter(line => !settled.has(placeKey(line)));
   const noteOn = (price: string, where: string, way: string) =>
     `Строка ${price} стоит за всю комнату, а работы в ней выставлены и ${where}. Если они входят в эту цену и ещё не вычтены из неё, ${way}.`;
   const noteHere = (price: string) => noteOn(price, 'здесь', 'уберите их');
   const notes = [
     ...pricesOf(bill, worksOf(bill, true)).map(({name}) => noteHere(`«${name}»`)),
-    ...bill
+    ...asked
       .filter(line => isRoomPrice(line) && !isFromEarlier(line))
       .flatMap(price => others.flatMap(other => paidInParts(price, other))),
     ...others.flatMap(other => {
@@ -205,7 +212,7 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
         ...pricesOf(other.lines, worksOf(bill, true)).map(({name}) =>
           noteHere(`«${name}» ${there}`),
         ),
-        ...pricesOf(bill, worksOf(other.lines, true)).map(({name, work}) =>
+        ...pricesOf(asked, worksOf(other.lines, true)).map(({name, work}) =>
           noteOn(`«${name}»`, `${there} на ${formatRub(work)}`, 'уменьшите её'),
         ),
       ];

@@ -81,7 +81,7 @@ export function inWaitingRooms(
   );
   const open = summedQty(ofRooms.map(use => [workIn(use), use.qty]));
   return taken.flatMap(line => {
-    if (line.kind === 'work') return line;
+    if (line.kind !== 'material') return line;
     let rest = roundQty(line.qty_fact - line.qty_billed);
     const parts = rooms.flatMap(({zone}) => {
       const place = workIn({...line, zone});

@@ -11,6 +11,7 @@ import {
   qtyWithUnit,
   reportTotals,
   roomKey,
+  withoutParts,
 } from '#/domain';
 import type {LeftOut} from './draft-lines';
 import type {ReportEditState} from './edited-lines';
@@ -26,7 +27,9 @@ export function waitingRooms(
     lines,
   );
   // A measure that is lowered here was agreed.
-  const waiting = left.filter(({line}, i) => rest[i] === line.qty_billed);
+  const waiting = left
+    .filter(({line}, i) => rest[i] === line.qty_billed)
+    .flatMap(one => withoutParts(one.line, lines).map(line => ({...one, line})));
   const rooms = groupBy(waiting, ({line}) => roomKey(line.zone));
   return [...rooms.values()].map(room => {
     const charges = applyMarkup(
