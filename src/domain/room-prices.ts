@@ -142,13 +142,14 @@ export const inRoom = (line: ReportLine, zone: string | undefined): ReportLine =
  * sum for all of the bill's days, where he has taken all work out. Material goes with the work unless some is billed.
  */
 export function coveredByOwnLines(bill: readonly LineInRoom[]) {
-  const recorded = bill.filter(line => line.qty_fact > 0);
-  const works = recorded.filter(line => line.kind === 'work' && !isBilledPrice(line));
+  const recorded = bill.filter(line => line.qty_fact > 0 && !isBilledPrice(line));
+  const works = recorded.filter(line => line.kind === 'work');
   const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
   const isAllOut = works.length > 0 && works.every(isOut);
   const isCovered = (work: WorkInRoom) =>
     (isAllOut && agreedSumsFor(bill, work).length > 0) || chargesOfRoom(bill, work).length > 0;
-  const isMaterialCovered = works.length > 0 && recorded.every(isOut) && works.every(isCovered);
+  const isAnyCovered = works.length > 0 || (recorded.length > 0 && bill.some(isBilledPrice));
+  const isMaterialCovered = isAnyCovered && recorded.every(isOut) && works.every(isCovered);
   return (line: WorkInRoom): boolean =>
     line.kind === 'material' ? isMaterialCovered : isCovered(line);
 }

@@ -325,6 +325,37 @@ test.each([
   },
 );
 
+test.each<[string, kind: 'extra' | 'work', qty: number, byMetre: string | null, name?: string]>([
+  ['recorded in full', 'work', 1, null],
+  ['recorded in full, beside another by the metre', 'work', 1, 'Зал'],
+  ['billed by half', 'work', 0.5, null],
+  ['typed', 'extra', 1, null],
+  ['typed as a half', 'extra', 0.5, 'Зал'],
+  ['for all rooms', 'work', 1, null, 'Квартира под ключ'],
+])('material that was taken out for a price is offered no more: %s', (...row) => {
+  const [, kind, qty, byMetre, name = 'Ванная под ключ'] = row;
+  const books = openReportBooks('2026-04-16T09:00:00.000Z');
+  const {db, deps, site, priced, work, material, buy} = books;
+  const glue = material({name: 'Клей', unit: 'кг'});
+  buy(glue, 100, 18_00, site, {doc_date: FIRST.from});
+  if (kind === 'work') work(priced(name, 85_000_00), 1, FIRST.from);
+  if (byMetre) work(priced('Шпаклёвка', 500_00, 'м²'), 30, FIRST.from, {note: byMetre});
+  const used = {material_id: glue, qty: 75, object_id: site, for_date: FIRST.to};
+  createManualWriteoff(db, used, deps);
+  const price = inRoom(extraLine(name, 'усл', qty, 85_000_00), 'Ванная');
+  const begun = startLines(db, site, FIRST).map(line =>
+    line.name === name ? markAdjusted({...line, qty_billed: qty}) : line,
+  );
+  const without = materialInPrices(
+    {lines: kind === 'work' ? begun : [...begun, price], includeMaterials: true},
+    usedMaterial(db, site, FIRST),
+  );
+  const id = createReport(db, site, () => without!.lines, deps, FIRST);
+  sendReport(db, id, {period: FIRST, lines: without!.lines, format: 'pdf'}, deps);
+  const left = leftOutBefore(db, site, SECOND).filter(({isAgreed}) => !isAgreed);
+  expect(left.map(({line}) => line.name)).toEqual(qty < 1 ? [name] : []);
+});
+
 test('a price that is older than the first work of the room that it names is for that', () => {
   const {db, deps, site, charge, priced, work} = openPricedBedroom();
   charge(['Коридор под ключ', 'Коридор, ниша', 'Зал'].map(name => extraLine(name, 'усл', 1, 50_000_00))); // prettier-ignore

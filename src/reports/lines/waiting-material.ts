@@ -70,9 +70,11 @@ export function inWaitingRooms(
 ): ReportLine[] {
   const works = taken.filter(({kind, zone}) => kind === 'work' && zone);
   // Whoever asks one price for a room may bill its material all the same.
-  const pricesOf = (work: ReportLine) => chargesOfRoom(ofAllBills, work).length;
-  const rooms = [...works].sort((one, other) => pricesOf(one) - pricesOf(other));
-  // Where only rooms with a price are out, material of no record was taken out for theirs.
+  const pricesOf = ({zone}: ReportLine) => chargesOfRoom(ofAllBills, {zone}).length;
+  const rooms = [...works, ...bill.filter(isRoomPrice)].sort(
+    (one, other) => pricesOf(one) - pricesOf(other),
+  );
+  // Where no room waits but those with a price, material of no record was taken out for theirs.
   const [first] = rooms;
   const zone = first && pricesOf(first) > 0 ? first.zone : null;
   const ofRooms = usedByWaiting(
