@@ -43,6 +43,7 @@ import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
 import {pricesOfRooms, recordedPricesOn} from '#/ledger/bills/room-prices';
 import {linesAfter, linesInRooms, linesStoredAt, storedLines} from '#/ledger/bills/stored-lines';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {SentPeriod} from '#/reports/records/records';
 import {liveReport, periodOf, reportsOfDays, reportSplitZones} from '#/reports/records/records';
 import {asSent} from './as-sent';
@@ -125,6 +126,9 @@ export interface LeftOut {
   isAgreed: boolean;
   /** The price of its room was billed before. */
   isAtRoomPrice: boolean;
+  /** The recorded price at which a part of it was billed, and that of the list today. */
+  billedAt?: Money | undefined;
+  listed?: Money | undefined;
   /** The user's own lines in that bill that may stand for it. */
   ownLines: readonly ReportLine[];
 }
@@ -139,7 +143,11 @@ export function leftOutBefore(
   const recorded = recordedPricesOn(db, objectId);
   // A price that is recorded takes the place of one that was typed.
   const placeOf = ({kind, name, zone}: ReportLine) => (kind === 'extra' ? {zone} : {name, zone});
-  return left.filter(({line}) => chargesOfRoom(recorded, placeOf(line)).length === 0);
+  const listed = (id?: string) =>
+    listObjectPrice(db, objectId).find(({work_type_id}) => work_type_id === id)?.price;
+  return left
+    .filter(({line}) => chargesOfRoom(recorded, placeOf(line)).length === 0)
+    .map(one => (one.billedAt ? {...one, listed: listed(one.line.source_id)} : one));
 }
 
 const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);
@@ -186,9 +194,9 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
           const isAtRoomPrice = chargesOfRoom(earlier!, line).length > 0;
           const isAgreed = isAtRoomPrice || (line.qty_billed === 0 && isCovered(line));
           const ownLines = ownLinesFor(line);
-          return restToBill(line, earlier!).map(line => {
-            return {bill, line, isAgreed, isAtRoomPrice, ownLines};
-          });
+          const begun = lines.find(own => own.qty_billed > 0 && placeKey(own) === placeKey(line));
+          const known = {bill, isAgreed, isAtRoomPrice, billedAt: begun?.price_fact, ownLines};
+          return restToBill(line, earlier!).map(rest => ({...known, line: rest}));
         });
       return [...stillLeft(before, lines), ...left];
     }, []);

@@ -19,6 +19,7 @@ import {
 } from '#/ledger/output/recorded-price';
 import {createOutput} from '#/ledger/output/outputs';
 import {inItsRooms} from '#/ledger/output/same-room';
+import {applyObjectPrices} from '#/ledger/prices/object-price-list';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {followRoomPrices, leaveOut} from '#/reports/editor/line-changes';
 import {createReport, deleteDraft, liveReport} from '#/reports/records/records';
@@ -891,6 +892,26 @@ test.each([
     const left = leftOutBefore(db, site, THIRD).flatMap(own => (isIt(own.line) ? own.line : []));
     expect(left).toMatchObject([{qty_billed: qty - part, price_billed: price}]);
     expect(changedReports(db, site)).toEqual([]);
+  },
+);
+
+test.each([
+  ['by its quantity', (line: ReportLine) => markAdjusted({...line, qty_billed: 0.5})],
+  ['by its price', (line: ReportLine) => overrideLinePrice(line, 30_000_00)],
+])(
+  'the rest of a price that was raised after half of it was billed %s is asked about',
+  (...row) => {
+    const {db, deps, site, priced, work, send} = openPricedBedroom();
+    const price = priced('Кухня под ключ', 60_000_00);
+    work(price, 1, SECOND.from, {note: 'Кухня'});
+    send(SECOND, startLines(db, site, SECOND).map(row[1]));
+    const offer = () => {
+      const left = leftOutBefore(db, site, THIRD).filter(({line}) => line.zone === 'Кухня');
+      return waitingRooms(left, {lines: [], markup: {work: 0, material: 0}})[0]!.text;
+    };
+    expect(offer()).toMatch(/на 30\s000.*добавьте сюда\.$/);
+    applyObjectPrices(db, [price], 66_000_00, deps);
+    expect(offer()).toMatch(/на 30\s000.* теперь 66\s000\s₽, а была 60\s000\s₽\./);
   },
 );
 

@@ -41,9 +41,18 @@ export function waitingRooms(
     );
     const sum = formatRub(reportTotals(charges).billed);
     const advice = perhapsCharged(room) ?? 'Если пора это выставить, добавьте сюда.';
-    return {charges, text: `Из прошлых отчётов убрано на ${sum}: ${named.join('; ')}. ${advice}`};
+    const out = `Из прошлых отчётов убрано на ${sum}: ${named.join('; ')}.`;
+    return {charges, text: [out, advice, ...room.flatMap(otherPrice)].join(' ')};
   });
 }
+
+/** Nobody is asked about the rest of a work when its price is raised after a part was paid. */
+const otherPrice = ({line, billedAt, listed}: LeftOut): string[] =>
+  billedAt && listed && listed !== billedAt
+    ? [
+        `Цена «${line.name}» теперь ${formatRub(listed)}, а была ${formatRub(billedAt)}. Если новая и для остатка, исправьте его цену.`,
+      ]
+    : [];
 
 /** Only the user knows what his own lines stand for. */
 function perhapsCharged(left: readonly LeftOut[]): string | null {
