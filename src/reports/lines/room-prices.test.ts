@@ -915,6 +915,19 @@ test.each([
   },
 );
 
+test('work that is billed beyond the price of its room is named once, whatever that was paid in', () => {
+  const {db, site, priced, work, send, others} = openPricedBedroom();
+  const price = priced('Кухня под ключ', 60_000_00);
+  work(price, 0.5, SECOND.from, {note: 'Кухня'});
+  send(SECOND, startLines(db, site, SECOND));
+  work(price, 0.5, THIRD.from, {note: 'Кухня'});
+  work(priced('Полка', 6_000_00), 1, THIRD.from, {note: 'Кухня'});
+  const lines = startLines(db, site, THIRD).map(line =>
+    markAdjusted({...line, qty_billed: line.qty_fact}),
+  );
+  expect(chargedTwice(lines, others('', true))).toHaveLength(1);
+});
+
 test('a price that was put off and then deleted is named by no draft', () => {
   const {db, deps, site, priced, work, send} = openPricedBedroom();
   const plaster = priced('Штукатурка', 600_00, 'м²');

@@ -198,6 +198,8 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
   const isSettled = (line: ReportLine) => restToBill(line, ofOthers).length === 0;
   const settled = new Set(linesTakenOut(bill).filter(isSettled).map(placeKey));
   const asked = bill.filter(line => !settled.has(placeKey(line)));
+  // Those beside a price of this bill are named with that.
+  const unpriced = worksOf(bill, true).filter(work => chargesOfRoom(bill, work).length === 0);
   const noteOn = (price: string, where: string, way: string) =>
     `Строка ${price} стоит за всю комнату, а работы в ней выставлены и ${where}. Если они входят в эту цену и ещё не вычтены из неё, ${way}.`;
   const noteHere = (price: string) => noteOn(price, 'здесь', 'уберите их');
@@ -209,9 +211,7 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
     ...others.flatMap(other => {
       const there = `в отчёте за ${formatPeriod(other.bill)}`;
       return [
-        ...pricesOf(other.lines, worksOf(bill, true)).map(({name}) =>
-          noteHere(`«${name}» ${there}`),
-        ),
+        ...pricesOf(other.lines, unpriced).map(({name}) => noteHere(`«${name}» ${there}`)),
         ...pricesOf(asked, worksOf(other.lines, true)).map(({name, work}) =>
           noteOn(`«${name}»`, `${there} на ${formatRub(work)}`, 'уменьшите её'),
         ),
