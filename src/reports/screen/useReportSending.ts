@@ -1,12 +1,13 @@
 import {useEffect, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {toIsoDate} from '#/domain';
+import {isRoomPrice, toIsoDate} from '#/domain';
 import {withDeadline} from '#/domain/waiting/deadline';
 import type {Template} from '#/reports/blanks/templates';
 import {sharePdf} from '#/reports/documents/report-pdf';
 import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
 import {daysOfPhotos} from '#/reports/lines/period-model';
 import {isOnlyCopy, otherVersionsNotes} from '#/reports/lines/report-changes';
+import {billsOfRooms} from '#/reports/lines/room-prices';
 import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
 import {getReportHead, overlappingReport} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
@@ -61,6 +62,11 @@ export function useReportSending(
       otherBills(days) {
         const {head} = desk.session();
         return head ? otherVersionsNotes(db, head.object_id, days) : [];
+      },
+      linesOfOthers() {
+        const {head, lines} = desk.session();
+        const own = {reportId: id, hasPrice: lines.some(isRoomPrice)};
+        return head ? billsOfRooms(db, head.object_id, own).flatMap(other => other.lines) : [];
       },
       paidBefore(days) {
         const {head} = desk.session();

@@ -1,7 +1,7 @@
 import type {Period} from '#/domain';
 import {formatPeriod, formatRub, parseRuDate, reportTotals} from '#/domain';
 import type {ReportEditState} from '#/reports/lines/edited-lines';
-import {billedLines, billWarnings} from '#/reports/lines/edited-lines';
+import {billedLines} from '#/reports/lines/edited-lines';
 import type {Report} from '#/reports/records/records';
 
 /** What the sheet says that asks for the day of an acceptance. */
@@ -19,16 +19,15 @@ export function customerAcceptance({period_from: from, period_to: to}: Report): 
   };
 }
 
-/** `notes` are what there is to say of other reports. */
 export function verbalAcceptance(
   session: ReportEditState,
   period: Period,
-  notes: readonly string[],
+  warnings: readonly string[],
 ): AcceptanceSheet {
   const sum = formatRub(reportTotals(billedLines(session)).billed);
   return {
     title: 'Заказчик принял на словах?',
-    warning: [...billWarnings(session), ...notes].join('\n\n') || null,
+    warning: warnings.join('\n\n') || null,
     text: `${formatPeriod(period)}: ${sum}.\n\nОтчёт проведётся без файла - сразу в долг заказчика и отмечен принятым.`,
   };
 }

@@ -1,5 +1,6 @@
 import {beforeEach, describe, expect, it, test, vi} from 'vitest';
-import {buildReportModel, factLines} from '#/domain';
+import type {ReportLine} from '#/domain';
+import {buildReportModel, extraLine, factLines, inRoom} from '#/domain';
 import type {HandedOver} from '#/reports/records/handed-over';
 import type {Report} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
@@ -26,6 +27,7 @@ let here = true;
 let isCopy: boolean;
 /** What waits for a new version. */
 let others: string[];
+let linesOfOthers: ReportLine[];
 /** What the customer has paid for already. */
 let paid: string[];
 /** What the server says of the version before, while the document is made. */
@@ -52,6 +54,7 @@ function senderOf(...answers: string[]) {
     isCurrent: () => here,
     openReport: id => happened.push(`opens ${id}`),
     otherBills: () => others,
+    linesOfOthers: () => linesOfOthers,
     paidBefore: () => paid,
     handOver: version => {
       waiting = version;
@@ -109,6 +112,7 @@ beforeEach(() => {
   here = true;
   isCopy = false;
   others = [];
+  linesOfOthers = [];
   paid = [];
   waiting = null;
   heard = {isAccepted: false};
@@ -294,6 +298,18 @@ describe('an acceptance in words', () => {
     );
     expect(version).toMatchObject({format: 'verbal', period: MARCH, lines: STORED});
     expect(session).toBe(report.session);
+  });
+
+  it('says what is still to come of the price for a room only while the first half goes out', () => {
+    const half = inRoom(extraLine('Зал под ключ', 'усл', 0.5, 35_000_00), 'Зал');
+    const report = pressed();
+    const session = {...report.session, lines: [{...half, uid: 1}]};
+    const warnings = [[], [half]].map(lines => {
+      linesOfOthers = lines;
+      senderOf().acceptVerbally({...report, session});
+      return (openSheet.mock.lastCall as [AcceptanceSheet])[0].warning;
+    });
+    expect(warnings).toEqual([expect.stringMatching(/убрано на 17\s500/), null]);
   });
 
   it('waits for a document that is being made, and for free days', async () => {

@@ -36,6 +36,8 @@ export interface SendingSteps {
   openReport(id: string): void;
   /** What a bill of these days has to say of others. */
   otherBills(days: Period): string[];
+  /** What others ask for the rooms of this one. */
+  linesOfOthers(): readonly ReportLine[];
   /** What the customer has paid for already in these days. */
   paidBefore(days: Period): string[];
   /** Asks the server after the version before; fails when it can't say. */
@@ -104,6 +106,11 @@ export function reportSender(steps: SendingSteps): ReportSender {
     });
   }
 
+  const warningsOn = (session: ReportSession, days: Period) => [
+    ...billWarnings(session, steps.linesOfOthers()),
+    ...steps.otherBills(days),
+  ];
+
   /** Gives false when it has failed, or something else was being sent. */
   async function alone(session: ReportSession, send: () => Promise<void>): Promise<boolean> {
     if (busy) return false;
@@ -127,7 +134,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
     session: ReportSession,
     make?: () => Promise<void>,
   ): Promise<void> {
-    const warnings = [...billWarnings(session), ...steps.otherBills(version.period)];
+    const warnings = warningsOn(session, version.period);
     const isMade = await alone(session, async () => {
       if (make) await kept(version, make);
       await steps.hearCustomer().catch(() => warnings.push(UNHEARD));
@@ -174,7 +181,11 @@ export function reportSender(steps: SendingSteps): ReportSender {
       const {session} = pressed;
       void checked(pressed, ({content}) => {
         const version = {...content, format: 'verbal' as const};
-        const sheet = verbalAcceptance(session, content.period, steps.otherBills(content.period));
+        const sheet = verbalAcceptance(
+          session,
+          content.period,
+          warningsOn(session, content.period),
+        );
         steps.openSheet(sheet, version, session);
       });
     },
