@@ -6,6 +6,9 @@ import {createCashOp, listCashOps} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
+import {neverBilled} from '#/reports/lines/never-billed';
+import {sentPeriods} from '#/reports/records/records';
+import {paidBeyond, payLater} from '#/reports/sending/price-for-all';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {expectPlacesMatchCards} from '../../../tests/books/books';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -16,7 +19,7 @@ const WISH = {material_match: null, qty: null, unit: null, who: 'self', due_date
 /** A day that was told on the house, with all that he entered of it, in so many rooms. */
 function toldOnHouse(rooms: readonly string[] = ['']) {
   const books = openToldDays();
-  const {db, deps, house, garage, socket, dictate, book, material, buy} = books;
+  const {db, deps, house, socket, dictate, book, material, buy} = books;
   const glue = material({name: 'Клей', unit: 'кг'});
   const told = {
     paid: [
@@ -55,23 +58,25 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
     note: 'доставка',
   } as const;
   buy(glue, 10, 200_00, house, {expenses: [delivery]});
-  const moveFirst = () => {
-    deps.at('2026-03-10T18:00:00.000Z');
-    const [first] = listOutputs(db).filter(({object_id}) => object_id === house);
-    const {output, items, writeoffs} = getOutputForEdit(db, first!.id)!;
-    const moves = planOutputMove(db, items, garage);
-    updateOutput(db, output.id, {...output, object_id: garage, items, writeoffs}, deps, moves);
-    askAboutToldBeside(db, output, garage, {
-      deps,
-      attempt: write => write(),
-      done: () => {},
-    });
-    const {id, message = '', buttons} = currentDialog() ?? {};
-    const [, ...asked] = message.replaceAll('\u00a0', ' ').split('\n• ');
-    if (id) closeDialog(id, buttons![0]);
-    return asked;
-  };
-  return {...books, glue, moveFirst};
+  return {...books, glue, moveFirst: () => moveFirst(books)};
+}
+
+/** The first work goes to the garage, and all that he is asked about with it. */
+function moveFirst({db, deps, house, garage}: ReturnType<typeof openToldDays>) {
+  deps.at('2026-03-10T18:00:00.000Z');
+  const [first] = listOutputs(db).filter(({object_id}) => object_id === house);
+  const {output, items, writeoffs} = getOutputForEdit(db, first!.id)!;
+  const moves = planOutputMove(db, items, garage);
+  updateOutput(db, output.id, {...output, object_id: garage, items, writeoffs}, deps, moves);
+  askAboutToldBeside(db, output, garage, {
+    deps,
+    attempt: write => write(),
+    done: () => {},
+  });
+  const {id, message = '', buttons} = currentDialog() ?? {};
+  const [, ...asked] = message.replaceAll('\u00a0', ' ').split('\n• ');
+  if (id) closeDialog(id, buttons![0]);
+  return asked;
 }
 
 test('what was told with work on the wrong object goes along to the right one', () => {
@@ -105,4 +110,27 @@ test('the other rooms of that telling go along, with what was told beside them',
   ]);
   expect(getObjectFinance(db, house).received).toBe(22_000_00);
   expectPlacesMatchCards(db);
+});
+
+test.each([
+  ['what was paid for it', 700_00, ['']],
+  ['what was paid for its rooms', 1000_00, ['Кухня', 'Ванная']],
+  ['its other room, to be paid later', 0, ['Кухня', 'Ванная']],
+])('the bill of a visit without a paper goes with its work and %s', (_, amount, rooms) => {
+  const books = openToldDays();
+  const {db, deps, house, socket, dictate, book} = books;
+  const works = rooms.map((room): [string, number, object] => [socket, 2, {room}]);
+  const told = {paid: [{words: 'рассчитался', sum: amount}]};
+  book(dictate('2026-03-10T16:00:00.000Z', works, [], told)());
+  const [day, kind, category] = ['2026-03-10', 'in', 'customer_payment'] as const;
+  const payment = {kind, category, amount, op_date: day, object_id: house};
+  if (amount > 0) createCashOp(db, payment, deps);
+  const never = neverBilled(db, house, day);
+  const settle = paidBeyond(db, house, never, day)?.settle ?? payLater(db, house, never, day);
+  settle[0]!.book(db, deps);
+  expect(listOutputs(db)).toHaveLength(rooms.length);
+  expect(sentPeriods(db, house)).toHaveLength(1);
+  moveFirst(books);
+  expect(getObjectFinance(db, house)).toMatchObject({received: 0, billed: 0, debt: 0});
+  expect(sentPeriods(db, house)).toEqual([]);
 });

@@ -19,6 +19,7 @@ import {
 import type {Output} from '#/ledger/output/outputs';
 import {allSites} from '#/ledger/output/told-site';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {changePayment, dropGoneWork} from '#/reports/sending/price-for-all';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import type {Entered} from './entered-money';
 import {toldMoney} from './told-money';
@@ -100,7 +101,8 @@ const paid = ({id, category, amount}: Entered, deps: ServiceDeps): Told => ({
   text: `${cashCategoryLabel(category!)} ${formatRub(amount)}`,
   takeTo(tx, object_id) {
     const report_id = billOfRest(tx, object_id, amount);
-    updateCashOp(tx, id, {...getCashOp(tx, id), object_id, report_id}, deps);
+    const payment = {...getCashOp(tx, id), object_id, report_id};
+    changePayment(tx, id, books => void updateCashOp(books, id, payment, deps), deps);
   },
 });
 
@@ -124,7 +126,12 @@ export function askAboutToldBeside(
   const text = `Вместе с этой работой на ${from} записано:`;
   const take = () => {
     // The work is saved, whatever is refused here.
-    attempt(() => db.transaction(tx => told.forEach(({takeTo}) => takeTo(tx, objectId))));
+    attempt(() =>
+      db.transaction(tx => {
+        told.forEach(({takeTo}) => takeTo(tx, objectId));
+        dropGoneWork(tx, output.object_id, deps);
+      }),
+    );
     done();
   };
   appAlert(`Перенести на ${to} и это?`, [text, ...told.map(one => one.text)].join('\n• '), [
