@@ -21,6 +21,8 @@ interface WithdrawnReport {
   period: Period;
   /** Whether it went out as a link. */
   isLink: boolean;
+  /** Whether nothing went out. */
+  isVerbal: boolean;
 }
 
 /** Makes a sent report a draft again, if the user agrees; he may have left its screen by then. */

@@ -62,6 +62,7 @@ export function useReportActions(desk: ReportDesk, id: string) {
           id,
           period: {from, to},
           isLink: head.format === 'link' && !isLinkLost(head),
+          isVerbal: head.format === 'verbal',
         };
         return confirmWithdraw(db, report, desk.reload, client());
       }

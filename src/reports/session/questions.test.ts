@@ -1,6 +1,6 @@
 import {expect, it, vi} from 'vitest';
 import type {SentPeriod} from '#/reports/records/records';
-import {tellNothingNew} from './questions';
+import {askToWithdraw, tellNothingNew} from './questions';
 
 const march = {from: '2026-03-01', to: '2026-03-31'};
 const change = (now: number) => ({id: 'march', period: march, inReport: 1_000_00, now});
@@ -47,4 +47,10 @@ it('says what is new, but has yet to be accepted from crews', () => {
   const ask = vi.fn();
   tellNothingNew(ask, {...NOTHING, crewsWait: true}, {open: vi.fn(), begin: null});
   expect(ask.mock.calls[0]![1]).toMatch(/^Записи бригад ждут приёмки/);
+});
+
+it.each([true, false])('names the file that the customer keeps, if there is one: %s', isFile => {
+  const ask = vi.fn();
+  askToWithdraw(ask, {period: march, isLink: false, isVerbal: !isFile}, vi.fn());
+  expect(/Файл.* у него останется/.test(ask.mock.calls[0]![1] as string)).toBe(isFile);
 });

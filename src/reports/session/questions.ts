@@ -221,15 +221,18 @@ export function tellAcceptedMeanwhile(ask: Ask, by: string | null, at: string): 
 
 export function askToWithdraw(
   ask: Ask,
-  {period, isLink}: {period: Period; isLink: boolean},
+  {period, isLink, isVerbal}: {period: Period; isLink: boolean; isVerbal: boolean},
   withdraw: () => void,
 ): void {
+  const file = isVerbal
+    ? ''
+    : ' Файл, который уже ушёл заказчику, у него останется - предупредите.';
   const link = isLink
     ? ', ссылка будет отозвана после подключения к серверу; без сети она пока доступна'
     : '';
   ask(
     'Отозвать отчёт?',
-    `${formatPeriod(period)}. Отчёт вернётся в черновик со всеми правками${link}. Файл, который уже ушёл заказчику, у него останется - предупредите.`,
+    `${formatPeriod(period)}. Отчёт вернётся в черновик со всеми правками${link}.${file}`,
     [
       {text: 'Не отзывать', style: 'cancel'},
       {text: 'Отозвать', style: 'destructive', onPress: withdraw},
