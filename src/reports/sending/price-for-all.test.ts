@@ -259,6 +259,18 @@ it('asks before the object is closed whether what came the day after is the pric
   expect(settle.map(({label}) => label)).toEqual(['Остальное доплатит', 'Это цена за всё']);
 });
 
+it('tells to send a bill of what will be paid later where the customer gets them', () => {
+  const {db, deps, site, pay, visit, bill} = openVisits();
+  visit(APRIL, 1_450_00);
+  bill(saveSentReport, {from: APRIL, to: APRIL});
+  deps.at(`${TODAY}T16:00:00.000Z`);
+  visit(MAY, 0);
+  pay(TODAY, 1_000_00);
+  const {text, settle} = paidBeyond(db, site, neverBilled(db, site, TODAY), TODAY, true)!;
+  expect(settle.map(({label}) => label)).toEqual(['Это цена за всё']);
+  expect(text).toMatch(/нажмите «Это цена за всё»\. Если остальное отдаст потом, отправьте отчёт/);
+});
+
 it('takes money for no price while the work that it is for isn’t entered yet', () => {
   const {db, deps, site, pay, visit, beyond} = openVisits();
   visit(APRIL, 2_000_00);

@@ -89,8 +89,10 @@ export function paidBeyond(
     if (!isPaidOnSpot && !isClosing) return null;
     const less = `Заказчик заплатил на ${formatRub(-beyond)} меньше, чем записано. Если столько и договорились, нажмите «Это цена за всё».`;
     if (!next) return {text: less, settle};
-    const text = `${less} Если остальное отдаст потом, нажмите «Остальное доплатит»: разница встанет в его долг.`;
     const later = payLater(db, objectId, never, today);
+    // Who gets bills is sent one of this, too.
+    const advice = later.length > 0 ? 'нажмите «Остальное доплатит»' : 'отправьте отчёт';
+    const text = `${less} Если остальное отдаст потом, ${advice}: разница встанет в его долг.`;
     return {text, settle: isPaidOnSpot ? [...settle, ...later] : [...later, ...settle]};
   }
   const advice =
