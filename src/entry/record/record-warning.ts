@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {owedByWordWarning, sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {billedOn} from '#/ledger/bills/billed-on';
 import {chargedExpenseWarning} from '#/reports/lines/expenses';
 import {getCashOp} from '#/ledger/money/cash';
@@ -11,6 +11,7 @@ export function recordWarning(
   {kind, id, objectId, date}: StoredRecord,
 ): string | null {
   if (kind === 'cash') return chargedExpenseWarning(db, getCashOp(db, id));
-  const day = kind === 'output' ? billedOn(db, id) : date;
-  return day && sentReportWarning(db, objectId, day, kind === 'purchase' && id);
+  if (kind !== 'output') return sentReportWarning(db, objectId, date, kind === 'purchase' && id);
+  const day = billedOn(db, id);
+  return day && (owedByWordWarning(db, objectId, day) ?? sentReportWarning(db, objectId, day));
 }

@@ -5,7 +5,11 @@ import {extraLine} from '#/domain';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportPayments} from '#/ledger/bills/billing';
 import {createCashOp, updateCashOp, listCashOps} from '#/ledger/money/cash';
-import {agreedSumNote, sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {
+  agreedSumNote,
+  owedByWordWarning,
+  sentReportWarning,
+} from '#/ledger/bills/sent-report-warning';
 import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -349,6 +353,24 @@ it('says that work which is entered later is part of the price for everything', 
   expect(agreedSumNote(db, site, TODAY)).toContain('цена за всё, и эта работа в неё войдёт');
   expect(sentReportWarning(db, site, TODAY)).toContain('цена за всё: от правки она не изменится');
   expect(sentReportWarning(db, site, TODAY, buy(hose, 1, 250_00, site))).toBeNull();
+});
+
+it.each([
+  ['above the list', 2_000_00, 1_450_00, 'откройте отчёт и отправьте новую версию'],
+  ['below the list', 1_000_00, 1_000_00, 'цена за всё не изменится'],
+])('says that a bill without a paper goes with its unpaid work: %s', (_, paid, due, other) => {
+  const {db, deps, site, visit, beyond} = openVisits();
+  const payment = visit(TODAY, paid);
+  beyond()!.settle[0]!.book(db, deps);
+  expect(owedByWordWarning(db, site, TODAY)).toBeNull();
+  deletePayment(db, payment, deps);
+  expect(getObjectFinance(db, site).debt).toBe(due);
+  const warning = owedByWordWarning(db, site, TODAY);
+  expect(warning).toContain('отчёт и долг уменьшатся сами');
+  expect(warning).toContain(other);
+  for (const {id} of listOutputs(db, site)) deleteOutput(db, id, deps);
+  dropGoneWork(db, site, deps);
+  expect(getObjectFinance(db, site).debt).toBe(0);
 });
 
 const goOut = ({db, deps, site}: Books) => setObjectStatus(db, site, 'done', deps);
