@@ -202,7 +202,7 @@ export function usedMaterials(
     });
 }
 
-export function reportTotals(lines: readonly ReportLine[]): LineTotals {
+export function reportTotals(lines: readonly LineFigures[]): LineTotals {
   return {
     fact: sumKopecks(lines.map(line => lineAmount(line.qty_fact, line.price_fact))),
     billed: sumKopecks(lines.map(line => lineAmount(line.qty_billed, line.price_billed))),

@@ -1,13 +1,14 @@
 import {expect, it} from 'vitest';
 import type {Period} from '#/domain';
-import {extraLine} from '#/domain';
+import {extraLine, FOR_ALL} from '#/domain';
 import type {CashInput} from '#/ledger/money/cash';
 import {createCashOp, deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
-import {createReport} from '#/reports/records/records';
+import {createReport, liveReport} from '#/reports/records/records';
 import {saveSentReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
+import {startLines} from './draft-lines';
 import {chargedExpenseWarning, unbilledExpenses} from './expenses';
-import {changedReports} from './report-changes';
+import {billedAnew, changedReports} from './report-changes';
 
 const APRIL = {from: '2026-04-01', to: '2026-04-07'};
 
@@ -15,6 +16,7 @@ function openExpenses() {
   const books = openReportBooks();
   const {db, deps, site} = books;
   const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id: site} as const;
+  const payment = {...op, kind: 'in', category: 'customer_payment'} as const;
   const charge = (name: string, sum: number) => extraLine(name, 'усл', 1, sum * 100);
   return {
     ...books,
@@ -25,6 +27,10 @@ function openExpenses() {
       updateCashOp(db, id, {...op, note, amount: rubles * 100, ...input}, deps),
     bill: (lines: ReturnType<typeof charge>[], period: Period = MARCH) =>
       saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps),
+    pay: (rubles: number, op_date: string = op.op_date) =>
+      createCashOp(db, {...payment, op_date, amount: rubles * 100}, deps),
+    correctPayment: (id: string, input: Partial<CashInput>) =>
+      void updateCashOp(db, id, {...getCashOp(db, id), ...input}, deps),
     /** What is offered with one press each. */
     unbilled: (period: Period, ...lines: ReturnType<typeof charge>[]) =>
       unbilledExpenses(db, site, period, lines).map(charges =>
@@ -139,4 +145,60 @@ it('has a bill follow an expense that it charges when that becomes less or was a
   deps.at('2026-04-07T10:00:00.000Z');
   correct(drill, 'Аренда перфоратора', 1200, {object_id: object('Дача')});
   expect(now()).toEqual([[3600_00, 1800_00]]);
+});
+
+it.each<[string, (books: ReturnType<typeof openExpenses>, payment: string) => void, now: number]>([
+  ['deleted', ({db, deps}, id) => deleteCashOp(db, id, deps), 60_000],
+  ['lowered', ({correctPayment}, id) => correctPayment(id, {amount: 44_000_00}), 64_000],
+  [
+    'moved, though the customer has paid for later work since',
+    ({correctPayment, object, pay}, id) => {
+      pay(50_000, '2026-04-07');
+      correctPayment(id, {object_id: object('Дача')});
+    },
+    60_000,
+  ],
+  [
+    'deleted and entered anew',
+    ({db, deps, pay}, id) => (deleteCashOp(db, id, deps), void pay(45_000)),
+    65_000,
+  ],
+  ['given another comment', ({correctPayment}, id) => correctPayment(id, {note: 'Игорь'}), 65_000],
+])('has a bill follow the payment by which it was rounded up: %s', (_, change, now) => {
+  const books = openExpenses();
+  const {db, deps, site, priced, work, pay} = books;
+  work(priced('Укладка плитки', 60_000_00), 1);
+  pay(20_000);
+  const payment = pay(45_000);
+  deps.at('2026-04-06T09:00:00.000Z');
+  books.bill([...startLines(db, site, MARCH), books.charge(FOR_ALL, 5_000)]);
+  expect(changedReports(db, site)).toEqual([]);
+  deps.at('2026-04-07T09:00:00.000Z');
+  change(books, payment);
+  const changed = changedReports(db, site).map(one => [one.inReport, one.now]);
+  expect(changed).toEqual(now === 65_000 ? [] : [[65_000_00, now * 100]]);
+});
+
+it('leaves a bill as it is that he has rounded up himself when an advance on it was less', () => {
+  const {db, deps, site, priced, work, pay, correctPayment, bill, charge} = openExpenses();
+  work(priced('Укладка плитки', 59_650_00), 1);
+  const advance = pay(20_000);
+  deps.at('2026-04-06T09:00:00.000Z');
+  bill([...startLines(db, site, MARCH), charge(FOR_ALL, 350)]);
+  deps.at('2026-04-07T09:00:00.000Z');
+  correctPayment(advance, {amount: 15_000_00});
+  expect(changedReports(db, site)).toEqual([]);
+});
+
+it('lowers the price for everything in a draft, too', () => {
+  const {db, deps, site, priced, work, pay, charge} = openExpenses();
+  work(priced('Укладка плитки', 60_000_00), 1);
+  const payment = pay(65_000);
+  const linesOf = (days: Period) => [...startLines(db, site, days), charge(FOR_ALL, 5_000)];
+  const draft = createReport(db, site, linesOf, deps, MARCH);
+  const billed = () => billedAnew(db, liveReport(db, draft));
+  expect(billed()).toBe(65_000_00);
+  deps.at('2026-04-07T09:00:00.000Z');
+  deleteCashOp(db, payment, deps);
+  expect(billed()).toBe(60_000_00);
 });

@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {and, eq, gt, isNotNull, isNull, lte, max, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
@@ -8,8 +9,11 @@ import {
   capitalized,
   formatPeriod,
   groupBy,
+  isForAll,
+  isRounding,
   isWorthReminding,
   kopecks,
+  localDay,
   nameScore,
   percentOfMaterial,
   reportTotals,
@@ -41,30 +45,35 @@ interface Expense {
   amount: Money;
 }
 
-/** What was spent on the object beside material, as it stands in the books or stood in them at a moment. */
-function expensesOn(db: Database, objectId: string, to: string, at?: string): Expense[] {
-  const {object_id, kind, category, op_date, created_at, deleted_at, purchase_id} = cashOps;
+/** The operations on the object up to this day, as they stand in the books or stood in them at a moment. */
+function cashOn(db: Database, objectId: string, to: string, which?: SQL, at?: string): CashOp[] {
+  const {object_id, op_date, created_at, deleted_at} = cashOps;
   const stood =
     at === undefined
       ? isNull(deleted_at)
       : and(lte(created_at, at), or(isNull(deleted_at), gt(deleted_at, at)));
-  const isSpent = and(eq(kind, 'out'), isOneOf(category, PERHAPS_CHARGED), isNull(purchase_id));
   return db
     .select()
     .from(cashOps)
-    .where(and(eq(object_id, objectId), isSpent, lte(op_date, to), stood))
-    .all()
-    .flatMap(op => {
-      const words = capitalized(op.note?.trim() ?? '');
-      const isOfCustomers = OF_CUSTOMERS.test(words);
-      if (isReturn(words) || !(isOfCustomers || op.category === 'other')) return [];
-      const {id, op_date: date, created_at: enteredAt, amount} = op;
-      return {id, name: words || WITHOUT_WORDS, isOfCustomers, date, enteredAt, amount};
-    });
+    .where(and(eq(object_id, objectId), which, lte(op_date, to), stood))
+    .all();
 }
 
-const costOf = (expenses: readonly Expense[]): Money =>
-  sumKopecks(expenses.map(({amount}) => amount));
+/** What was spent on it beside material. */
+function expensesOn(db: Database, objectId: string, to: string, at?: string): Expense[] {
+  const {kind, category, purchase_id} = cashOps;
+  const isSpent = and(eq(kind, 'out'), isOneOf(category, PERHAPS_CHARGED), isNull(purchase_id));
+  return cashOn(db, objectId, to, isSpent, at).flatMap(op => {
+    const words = capitalized(op.note?.trim() ?? '');
+    const isOfCustomers = OF_CUSTOMERS.test(words);
+    if (isReturn(words) || !(isOfCustomers || op.category === 'other')) return [];
+    const {id, op_date: date, created_at: enteredAt, amount} = op;
+    return {id, name: words || WITHOUT_WORDS, isOfCustomers, date, enteredAt, amount};
+  });
+}
+
+const costOf = (ops: readonly Pick<CashOp, 'amount'>[]): Money =>
+  sumKopecks(ops.map(({amount}) => amount));
 
 const isExtra = ({kind}: Pick<ReportLine, 'kind'>) => kind === 'extra';
 
@@ -156,19 +165,50 @@ export function unbilledExpenses(
 }
 
 /**
+ * How much of what the customer had paid by this moment is gone, where that had covered these lines and all earlier
+ * bills: nobody has agreed to a price by paying a part of it.
+ */
+function paidLess(
+  db: Database,
+  objectId: string,
+  {from}: Period,
+  lines: readonly LineFigures[],
+  at: string,
+): Money {
+  const isPayment = eq(cashOps.category, 'customer_payment');
+  const paid = (moment?: string) => costOf(cashOn(db, objectId, localDay(at), isPayment, moment));
+  const then = paid(at);
+  const less = kopecks(then - paid());
+  if (less <= 0) return 0;
+  const earlier = sentPeriods(db, objectId).filter(({to}) => to < from);
+  const billed = sumKopecks([
+    reportTotals(lines).billed,
+    ...earlier.map(({id}) => liveReport(db, id).total_billed),
+  ]);
+  return isRounding(Math.max(0, billed - then)) ? less : 0;
+}
+
+/**
  * A charge that bears the name of an expense follows it from this moment on when that becomes less or leaves the
- * object: the customer would pay for it on. What it becomes more is offered to him. Gives the charges with their prices.
+ * object: the customer would pay for it on. What it becomes more is offered to him. So does a price for everything follow
+ * what was paid. Gives the charges with their prices.
  */
 export function loweredCharges<Line extends LineFigures>(
   db: Database,
   objectId: string,
-  {from, to}: Period,
+  period: Period,
   lines: readonly Line[],
   at: string | undefined,
 ): Map<Line, Money> {
+  const {from, to} = period;
   const lowered = new Map<Line, Money>();
   const charges = lines.filter(line => isExtra(line) && percentOfMaterial(line) === null);
   if (!at || charges.length === 0) return lowered;
+  const rounding = charges.find(line => isForAll(line) && line.price_billed > 0);
+  const less = rounding ? paidLess(db, objectId, period, lines, at) : 0;
+  if (rounding && less > 0) {
+    lowered.set(rounding, kopecks(Math.max(0, rounding.price_billed - less)));
+  }
   const then = expensesOn(db, objectId, to, at);
   const now = expensesOn(db, objectId, to);
   const stands = new Set(now.map(({id}) => id));
