@@ -20,7 +20,7 @@ import {paidBeyondBills} from '#/reports/editor/extras';
 import {startLines} from '#/reports/lines/draft-lines';
 import {neverBilled} from '#/reports/lines/never-billed';
 import {changedReports} from '#/reports/lines/report-changes';
-import {createReport} from '#/reports/records/records';
+import {createReport, liveReport, sentPeriods} from '#/reports/records/records';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {
   bookPaidWork,
@@ -330,6 +330,26 @@ it('stays with its payment where its work is to be entered anew, whatever else i
   deleteOutput(db, id, deps);
   expect(dropGoneWork(db, site, deps)).toBe(false);
   expect(getObjectFinance(db, site).debt).toBe(8_000_00);
+});
+
+it.each([
+  ['mistyped', 1_600_00, 1_600_00],
+  ['not made', 0, 1_450_00],
+])('follows its payment, whatever is owed for later work: %s', (_, paid, price) => {
+  const {db, deps, site, visit, beyond, bill, work, priced, correct} = openVisits();
+  const payment = visit(APRIL, 2_000_00);
+  beyond()!.settle[0]!.book(db, deps);
+  const later = {from: '2026-05-30', to: '2026-05-30'};
+  deps.at(`${later.to}T15:00:00.000Z`);
+  work(priced('Бойлер', 8_000_00), 1, later.to);
+  bill(saveSentReport, later);
+  correct(payment, paid);
+  const [first, last] = sentPeriods(db, site).map(({id}) => liveReport(db, id).total_billed);
+  expect([first, last, getObjectFinance(db, site).debt]).toEqual([
+    price,
+    8_000_00,
+    price - paid + 8_000_00,
+  ]);
 });
 
 it('leaves a debt to which the customer has agreed, whatever is put right', () => {

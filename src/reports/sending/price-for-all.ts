@@ -225,12 +225,16 @@ function nextBill(db: Database, objectId: string, today: string): ReportContent 
 }
 
 /** The last one that begins by this day, or the first where he has paid before. */
-function lastVerbal(db: Database, objectId: string, day = LAST_DAY): ReportContent | null {
+function lastVerbal(
+  db: Database,
+  objectId: string,
+  day = LAST_DAY,
+): (ReportContent & {id: string}) | null {
   const bills = sentPeriods(db, objectId);
   const last = bills.filter(({from}) => from <= day).at(-1) ?? bills[0];
   if (!last || liveReport(db, last.id).format !== 'verbal') return null;
   const {id, ...period} = last;
-  return {period, lines: storedLines(db, id)};
+  return {id, period, lines: storedLines(db, id)};
 }
 
 /** The days of a price for everything that is the last word on the object: what is entered late belongs to it. */
@@ -308,13 +312,18 @@ export function changePaid(
   db.transaction(tx => {
     const objectId = paid?.object_id;
     const bill = objectId ? lastVerbal(tx, objectId, paid.op_date) : null;
-    const isForBill = bill?.lines.some(isForAll) && isRounding(paidBeyondBills(tx, objectId!));
+    const before = objectId ? paidBeyondBills(tx, objectId) : 0;
+    // Later work may still be owed.
+    const isForBill =
+      bill?.lines.some(isForAll) &&
+      isRounding(Math.max(0, before)) &&
+      reportPayments(tx, objectId!).get(bill.id)!.status === 'paid';
     change(tx);
     if (objectId && dropGoneWork(tx, objectId, deps)) return;
     if (!bill || !isForBill) return;
-    const paidBeyond = paidBeyondBills(tx, objectId!);
+    const more = kopecks(paidBeyondBills(tx, objectId!) - before);
     const agreedBeyond = Math.max(0, reportTotals(bill.lines.filter(isForAll)).billed);
-    const beyond = isOwed ? Math.max(paidBeyond, -agreedBeyond) : paidBeyond;
+    const beyond = isOwed ? Math.max(more, -agreedBeyond) : more;
     if (isRounding(beyond)) return;
     const lines = raisedBy(bill.lines, beyond) ?? bill.lines.filter(line => !isForAll(line));
     acceptVerbally(tx, {objectId: objectId!, ...bill, lines}, deps);
