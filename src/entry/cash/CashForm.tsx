@@ -3,7 +3,7 @@ import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {CashCategory} from '#/domain';
-import {asSaid, CASH_KINDS, formatPeriod, parseRubles} from '#/domain';
+import {asSaid, CASH_KINDS, formatPeriod, formatRub, parseRubles} from '#/domain';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {worksWithCrews} from '#/ledger/crews/inbox';
@@ -90,10 +90,12 @@ export function CashForm({form, site, payer}: CashFormProps) {
       return askAboutPayment(db, op, edited, write, correct);
     }
     const other = owedOnOther(db, op);
-    const doubt = `Ровно столько вам должны на объекте «${other}».`;
+    const doubts = other
+      ? [`На объекте «${other.name}» заказчику осталось заплатить ${formatRub(other.owed)}.`]
+      : [];
     const proceed = {text: 'Сохранить всё равно', onPress: () => book(op)};
     const advice = 'Если деньги всё же за этот объект, сохраните как есть.';
-    askDespite('Проверьте объект', other ? [doubt] : [], proceed, {advice, mend: 'Исправить'});
+    askDespite('Проверьте объект', doubts, proceed, {advice, mend: 'Исправить'});
   };
   return (
     <Screen>

@@ -128,10 +128,28 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, {...payment, amount})?.id).toBe(isFound ? id : undefined);
   });
 
+  it.each([
+    ['names the customer', 'от Олега', true],
+    ['names its own', 'Игорь за Олега', false],
+    ['says nothing', null, false],
+  ])('may be a round one on another object whose comment %s', (_, note, isFound) => {
+    const {db, house, garage, priced, work, payment, pay} = openPaid();
+    const called = (id: string, customer_name: string) =>
+      db.update(objects).set({customer_name}).where(eq(objects.id, id)).run();
+    called(house, 'Олег');
+    called(garage, 'Игорь');
+    work(house, priced(house, 45_120_00), {work_date: DAY});
+    const amount = 45_000_00;
+    const id = pay({object_id: garage, amount, note});
+    expect(opLike(db, {...payment, amount})?.id).toBe(isFound ? id : undefined);
+    pay({amount});
+    expect(repeatedEntries(db)).toHaveLength(isFound ? 1 : 0);
+  });
+
   it('is none on another object once work of that sum waits on its own', () => {
     const {db, deps, house, garage, priced, work, payment, pay} = openPaid();
     work(garage, priced(garage, payment.amount), {work_date: DAY});
-    const doubts = () => [opLike(db, payment)?.id ?? null, owedOnOther(db, payment)];
+    const doubts = () => [opLike(db, payment)?.id ?? null, owedOnOther(db, payment)?.name ?? null];
     const owing = doubts();
     const id = pay({object_id: garage});
     expect([owing, doubts()]).toEqual([[null, 'Дом'], [id, null]]); // prettier-ignore

@@ -25,7 +25,7 @@ import {totalToStore} from '#/ledger/limits';
 import {isDrafted} from '#/ledger/output/draft-pool';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
-import {isToldAsAdvance, owedOn, readPaid} from './refunds';
+import {isToldAsAdvance, namesCustomer, owedOn, readPaid} from './refunds';
 
 /** Not what a purchase or a crew's payout has entered: two crews may get the same on one day. */
 export const isByHand = and(
@@ -105,10 +105,16 @@ function paidElsewhere(db: Database, input: CashInput, isOnce: boolean): CashOp 
   const isOfSum = and(isCustomerPayment, eq(cashOps.amount, input.amount), isByHand);
   const paid = db.select().from(cashOps).where(isOfSum).all();
   const isHis = (op: CashOp) => op.op_date === input.op_date && isOfOneCustomer(db, op, input);
-  const his = isOnce && paid.find(isHis);
+  const his = (isOnce && paid.find(isHis)) || paid.find(op => isOfOther(db, op, input));
   // One from the trash has an id already.
   return his || (paidAhead(db, [...paid, {...input, id: undefined}]) ? paid[0]! : null);
 }
+
+/** Whether it was entered on another object shortly before or after, and its comment names the customer of this one. */
+const isOfOther = (db: Database, op: Paid, other: Paid): boolean =>
+  Math.abs(daysSince(op.op_date, localNoon(other.op_date))) < DAYS_APART &&
+  namesCustomer(db, other.object_id, op.note) &&
+  !namesCustomer(db, op.object_id, op.note);
 
 export function isOfOneCustomer(db: Database, ...both: [one: Paid, other: Paid]): boolean {
   const [one, other] = both.map(({object_id}) => findRow(db, objects, object_id ?? ''));
@@ -134,6 +140,8 @@ export function paidAhead<Op extends Paid & {id?: string}>(
 ): Op | null {
   const [one, other, ...more] = ofSum;
   if (!one?.object_id || !other?.object_id || more.length > 0) return null;
+  const told = isOfOther(db, one, other) ? one : isOfOther(db, other, one) && other;
+  if (told) return told;
   if (!mayBeOfDay(one, other.op_date) || one.amount % ROUND_ADVANCE === 0) return null;
   const paidBy = readPaid(db, [one.object_id, other.object_id]);
   const [ahead, ...both] = [one, other].filter(({id, amount, op_date, object_id}) => {

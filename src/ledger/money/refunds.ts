@@ -120,9 +120,16 @@ const GIVEN_BACK = [
 
 export const isReturn = (note: string): boolean => /возвра|верну(?!ли)/i.test(note);
 
+/** Whether the comment names the customer of the object. */
+export const namesCustomer = (
+  db: Database,
+  objectId: string | null | undefined,
+  note: CashInput['note'],
+): boolean => nameScore(note ?? '', findRow(db, objects, objectId ?? '')?.customer_name ?? '') > 0;
+
 const isGivenTo = (db: Database, objectId: string, note: string): boolean =>
   GIVEN_BACK.some(words => words.test(note)) ||
-  (isReturn(note) && nameScore(note, findRow(db, objects, objectId)?.customer_name ?? '') > 0);
+  (isReturn(note) && namesCustomer(db, objectId, note));
 
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had

@@ -64,7 +64,28 @@ test.each<[string, paid: number, on: 'new' | 'owing' | 'billed', other: string |
   owing('Склад', 30_000_00);
   for (const name of ['Гараж', 'Котельная']) owing(name, 3_170_00);
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
-  expect(owedOnOther(db, {...payment, amount, object_id: sites[on]})).toBe(other);
+  const found = owedOnOther(db, {...payment, amount, object_id: sites[on]});
+  expect(found?.name ?? null).toBe(other);
+});
+
+test.each<[string, payment: Partial<CashInput>, owed?: number]>([
+  ['all but what he rounds off', {amount: 45_000_00}, 45_120_00],
+  ['a part, in his name', {amount: 20_000_00, note: 'от Олега'}, 45_120_00],
+  ['a part', {amount: 20_000_00}],
+  ['more than he owes, in his name', {amount: 60_000_00, note: 'от Олега'}],
+  ['an advance of about as much', {amount: 45_000_00, note: 'аванс'}],
+  ['of its own customer', {amount: 45_000_00, note: 'Игорь'}],
+])('a payment may be of the customer of another object: %s', (_, change, owed) => {
+  const {db, object, work} = openBilledBooks('2026-04-05T09:00:00.000Z');
+  work(object('Дом А', {customer_name: 'Олег'}), '2026-03-10', 45_120_00);
+  const object_id = object('Дом Б', {customer_name: 'Игорь'});
+  work(object_id, '2026-03-10', 40_000_00);
+  const op = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
+  const found = owedOnOther(db, {...op, amount: 0, object_id, ...change});
+  expect(found).toEqual(owed ? {name: 'Дом А', owed} : null);
+  work(object_id, '2026-03-11', 60_000_00);
+  const isNamed = change.note === 'от Олега';
+  expect(owedOnOther(db, {...op, amount: 0, object_id, ...change})).toEqual(isNamed ? found : null);
 });
 
 test.each<[string, Partial<CashInput>, 'owing' | null]>([

@@ -1,8 +1,6 @@
 import type {Database} from '#/db/database';
-import {findRow} from '#/db/find-row';
-import {objects} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {isSmallRest, isWorthReminding, MONEY_TOLERANCE, nameScore} from '#/domain';
+import {isSmallRest, isWorthReminding, kopecks, MONEY_TOLERANCE} from '#/domain';
 import {billOfRest} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
@@ -11,7 +9,8 @@ import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {CashInput} from './cash';
 import {customerAccounts} from './home-money';
 import {namedExpense} from './named-expense';
-import {owedOn} from './refunds';
+import {ROUND_SUM} from './paid-before';
+import {isToldAsAdvance, namesCustomer, owedOn} from './refunds';
 
 /**
  * The user's own objects that are out of work while their customers have not paid all of it, or too much: the
@@ -25,21 +24,48 @@ export function unsettledObjects(db: Database): string[] {
   });
 }
 
-/** The only object on which just that much is owed. */
-function owingJust(db: Database, amount: Money): string | null {
-  const owing = [...customerAccounts(db)].flatMap(([id, {owner, due, received}]) =>
-    owner === undefined && Math.abs(due - received - amount) <= MONEY_TOLERANCE ? id : [],
-  );
-  return owing.length === 1 ? owing[0]! : null;
+interface Owing {
+  id: string;
+  owed: Money;
 }
 
-/** The object that owes just as much as is to be paid on another one. */
-export function owedOnOther(db: Database, {category, amount, object_id}: CashInput): string | null {
-  if (category !== 'customer_payment' || !object_id) return null;
-  const other = owingJust(db, amount);
+/** What is left to pay on the user's own objects. */
+const owingObjects = (db: Database): Owing[] =>
+  [...customerAccounts(db)].flatMap(([id, {owner, due, received}]) =>
+    owner === undefined && due > received ? {id, owed: kopecks(due - received)} : [],
+  );
+
+function onlyOne(owing: readonly Owing[], isIt: (one: Owing) => boolean): Owing | null {
+  const [found, ...more] = owing.filter(isIt);
+  return more.length === 0 ? (found ?? null) : null;
+}
+
+const isJust = (amount: Money) => (one: Owing) => Math.abs(one.owed - amount) <= MONEY_TOLERANCE;
+
+/**
+ * The object on which what is to be paid on another one is owed: just as much, or more where the comment names its
+ * customer, or all but what he rounds off.
+ */
+export function owedOnOther(db: Database, payment: CashInput): {name: string; owed: Money} | null {
+  const {category, amount, object_id, note} = payment;
+  if (category !== 'customer_payment' || !object_id || namesCustomer(db, object_id, note)) {
+    return null;
+  }
+  const isHis = ({id, owed}: Owing) =>
+    !isWorthReminding(amount - owed) && namesCustomer(db, id, note);
+  // Who owes as much here pays it here, and an advance is measured by no debt.
+  const isAhead = () =>
+    !isToldAsAdvance(payment) && isWorthReminding(amount - owedOn(db, object_id));
+  const isRoundedOff = ({owed}: Owing) =>
+    amount % ROUND_SUM === 0 && owed > amount && isSmallRest(kopecks(owed - amount), owed);
+  const owing = owingObjects(db);
+  const other =
+    onlyOne(owing, isJust(amount)) ??
+    onlyOne(owing, isHis) ??
+    (isAhead() ? onlyOne(owing, isRoundedOff) : null);
   const isOwed = () => billOfRest(db, object_id, amount) || isDrafted(db, object_id, amount);
-  const isOther = other && other !== object_id && !isOwed();
-  return isOther ? placeName(objectNames(db), other) : null;
+  if (!other || other.id === object_id || isOwed()) return null;
+  return {name: placeName(objectNames(db), other.id), owed: other.owed};
 }
 
 /**
@@ -51,11 +77,11 @@ export function perhapsPaid(
   {kind, category, amount, object_id, note}: CashInput,
 ): string | null {
   if (kind !== 'out' || category !== 'fuel' || namedExpense(note)) return null;
-  if (!object_id) return owingJust(db, amount);
+  if (!object_id) return onlyOne(owingObjects(db), isJust(amount))?.id ?? null;
   const owed = isBrigadeObject(db, object_id) ? 0 : owedOn(db, object_id);
   const isHis =
     isSmallRest(Math.abs(owed - amount), amount) ||
     billOfRest(db, object_id, amount) !== null ||
-    nameScore(note ?? '', findRow(db, objects, object_id)?.customer_name ?? '') > 0;
+    namesCustomer(db, object_id, note);
   return isWorthReminding(owed) && isHis ? object_id : null;
 }
