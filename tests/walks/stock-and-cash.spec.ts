@@ -229,12 +229,14 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
     direction: 'Приход' | 'Расход',
     amount: string,
     isOther = direction === 'Расход',
+    note = '',
   ) => {
     await page.evaluate(() => app.router.push('/cash/new'));
     await radio(page, direction).click();
     if (isOther) await radio(page, 'Прочее').click();
     await radio(page, 'Дом').click();
     await page.getByLabel('Сумма, ₽').fill(amount);
+    await page.getByLabel('Комментарий').fill(note);
     await exactly(page, 'Сохранить').dblclick();
   };
   await page.goto('/cash');
@@ -257,6 +259,9 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
   await enter('Расход', '20900');
   await answer(page, /Это возврат заказчику\?/, 'Да, уменьшить платёж');
   await expectRows(page, 'Пришло 0 ₽', 'Ушло 11 200 ₽');
+  await enter('Приход', '500', false, 'Вернул в магазин розетки');
+  await answer(page, /Это деньги заказчика\?/, 'Да, оплата заказчика');
+  await expect(button(page, /^Оплата.*500/)).toBeVisible();
   await enter('Приход', '4000', true);
   await answer(page, /Это деньги заказчика\?/, 'Да, оплата заказчика');
   await expect(button(page, /^Оплата.*4 000/)).toBeVisible();

@@ -20,7 +20,7 @@ import {
   wentOut,
 } from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/paid-before';
-import {loweredBy} from '#/ledger/money/returned-goods';
+import {isPerhapsOfShop, loweredBy} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {perhapsPaid} from '#/ledger/money/unsettled';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -88,6 +88,11 @@ export function useBookCash(): (input: CashInput) => void {
         });
       }
 
+      // A new income stands as his payment until another category is chosen.
+      if (!isOtherMoney && isPerhapsOfShop(db, input) && !wentOut(db, input)) {
+        return enter({...input, category: 'other', report_id: null});
+      }
+
       const otherMoney = {text: 'Нет, другие деньги', onPress: () => enter(input, true)};
       const lowered = isOtherMoney ? undefined : loweredBy(db, input);
       if (lowered) {
@@ -125,7 +130,7 @@ export function useBookCash(): (input: CashInput) => void {
       // It may stand there as such already.
       const paid = {
         text: 'Да, оплата заказчика',
-        onPress: () => enter({...input, ...payment, object_id: owing ?? object_id}),
+        onPress: () => enter({...input, ...payment, object_id: owing ?? object_id}, true),
       };
       const isAsked = kind === 'in' && isOther && object_id && !isBrigadeObject(db, object_id);
       if (isAsked && !wentOut(db, input))

@@ -1,9 +1,10 @@
 import {expect, test} from 'vitest';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {openBooks} from '../../../tests/books/books';
 import {editBooks} from '../../../tests/books/edited-books';
 import type {CashInput} from './cash';
 import {createCashOp} from './cash';
-import {incomeFor, loweredBy} from './returned-goods';
+import {incomeFor, isPerhapsOfShop, loweredBy} from './returned-goods';
 
 const INCOME: CashInput = {kind: 'in', category: 'other', amount: 2100_00, op_date: '2026-03-14'};
 
@@ -55,4 +56,20 @@ test.each<[string, boolean, Partial<CashInput>]>([
   const purchase = {total: 30 * 420_00, doc_date: '2026-03-10'};
   expect(incomeFor(db, purchase, 25 * 420_00)?.id).toBe(isFound ? income : undefined);
   expect(incomeFor(db, purchase, 31 * 420_00)).toBeUndefined();
+});
+
+test.each([
+  ['Возврат розеток в магазин', true],
+  ['Вернул в ЭТМ 2 розетки', true],
+  ['вернул долг', false],
+  ['Павел вернул', false],
+  ['за магазин', false],
+  [null, false],
+])('a payment may be a shop’s money: «%s»', (note, isOfShop) => {
+  const {db, object} = openBooks();
+  const object_id = object('Магазин', {customer_name: 'Павел'});
+  const payment = {kind: 'in', category: 'customer_payment', amount: 500_00} as const;
+  const op = {...payment, op_date: '2026-03-10', object_id, note};
+  expect(isPerhapsOfShop(db, op)).toBe(isOfShop);
+  expect(isPerhapsOfShop(db, {...op, category: 'other'})).toBe(false);
 });

@@ -12,6 +12,7 @@ import {elsewhereWith, firstFound, lyingFor, moveToMend} from '#/ledger/stock/el
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {usedUpBefore, writtenOffTwice} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
+import {namesCustomer} from './refunds';
 
 // Money back from a shop lowers the purchase. Entered as an income, too, it would count twice.
 
@@ -41,6 +42,16 @@ export function loweredBy(
     .limit(1)
     .all()[0];
 }
+
+/**
+ * Whether what stands as a customer's payment may be a shop's money: «Возврат розеток в магазин». He gives back his debt,
+ * too.
+ */
+export const isPerhapsOfShop = (db: Database, {category, object_id, note}: CashInput): boolean =>
+  category === 'customer_payment' &&
+  /возвра|верну/i.test(note ?? '') &&
+  !/долг/i.test(note ?? '') &&
+  !namesCustomer(db, object_id, note);
 
 /** The income that may be what the shop gave back, once the purchase costs only so much. */
 export function incomeFor(
