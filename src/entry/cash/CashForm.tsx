@@ -89,7 +89,8 @@ export function CashForm({form, site, payer}: CashFormProps) {
       const write = (tx: Database) => changePayment(tx, edited.id, update, seedDeps);
       return askAboutPayment(db, op, edited, write, correct);
     }
-    const other = owedOnOther(db, op);
+    const isNamed = Boolean(site) && op.object_id === start.place;
+    const other = isNamed ? null : owedOnOther(db, op);
     const doubts = other
       ? [`На объекте «${other.name}» заказчику осталось заплатить ${formatRub(other.owed)}.`]
       : [];

@@ -21,7 +21,7 @@ export interface CashParams {
   /** "out" for an expense, "in" for a payment whose object is still to be chosen. */
   kind?: string;
   note?: string;
-  /** How he has called an object that nobody knows, and who has paid for it. */
+  /** How he has called the object aloud, and who has paid for it. */
   site?: string;
   payer?: string;
 }

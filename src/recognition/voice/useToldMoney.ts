@@ -117,7 +117,11 @@ export function useToldMoney(
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
     const {date, objectId, site, payer, is_expense, crew, waiting, own} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
-    const whose = objectId ? {objectId} : {site: site ?? undefined, payer: payer ?? undefined};
+    // The form of a payment doubts no object that he has named.
+    const named = pathname === '/cash/new' ? {site: site ?? result.site ?? undefined} : {};
+    const whose = objectId
+      ? {objectId, ...named}
+      : {site: site ?? undefined, payer: payer ?? undefined};
     const typed = crew
       ? {crew, date, amount}
       : {...whose, date, amount, note: noteOf(entry), kind: is_expense ? 'out' : 'in'};
