@@ -3,7 +3,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {beyondStock} from './corrected-material';
+import {beyondStock, beyondStockText} from './corrected-material';
 
 test.each<[string, there: number, used: number[], beyond: number[], name?: string, unit?: string]>([
   ['by the norm, most of it there', 18.2, [21], [2.8]],
@@ -38,6 +38,7 @@ test('what lies there in sacks is used before the work takes less by the norm', 
   const volumes = [{object_work_id: priced(site, 300_00, laying), qty: 10}];
   const beyond = () => beyondStock(db, site, lines, volumes);
   expect(beyond()).toEqual([{material_id: glue, qty: 10}]);
+  expect(beyondStockText(db, beyond())).toContain('не хватает: «Клей плиточный» - 10\u00a0кг.');
   buy(material({name: 'Клей плиточный Ceresit CM11', unit: 'шт'}), 2.8, 500_00, site);
   expect(beyond()).toEqual([]);
   expect(elsewhere(db, site, {id: glue, name: 'Клей плиточный', unit: 'кг'})).toContain(

@@ -244,6 +244,16 @@ export function beyondStock(
     : [];
 }
 
+/** Names it: a record that takes less than before is warned of nothing else. */
+export function beyondStockText(db: Database, lacking: readonly OutputMaterial[]): string {
+  const cards = mapById(listMaterials(db));
+  const lines = lacking.flatMap(({material_id, qty}) => {
+    const card = cards.get(material_id);
+    return card ? `«${card.name}» - ${qtyWithUnit(qty, card.unit)}` : [];
+  });
+  return `По норме не хватает: ${lines.join(', ')}. Если столько и взяли, а чек ещё не внесён, нажмите «Провести всё равно»: чек покроет недостачу.`;
+}
+
 /** What was used for the work `before`, for other volumes of the same works. */
 export function usedForVolumes(
   db: Database,

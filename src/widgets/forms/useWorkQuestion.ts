@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {isBeforeLastWork} from '#/ledger/objects/objects';
+import {beyondStockText} from '#/ledger/output/corrected-material';
 import {onOtherObject} from '#/ledger/output/on-other-object';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
@@ -42,10 +43,6 @@ interface Booking {
   leaveOut?: (recorded: RecordedWork) => void;
 }
 
-/** What was left out with the work, no receipt writes off later. */
-const RECEIPT_TO_COME =
-  'Если взяли больше, а чек ещё не внесён, нажмите «Провести всё равно»: чек покроет недостачу.';
-
 /**
  * For the button that books work. That it stands in the books already is a question of its own: whoever goes on
  * although material is short has said nothing of it.
@@ -74,7 +71,8 @@ export function useWorkQuestion(): (booking: Booking) => void {
       const ways = spent.length > 0 ? [onlyRest] : isGuessed ? [onlyThere] : [];
       askDespite(
         'Проверьте списание',
-        isGuessed ? [...warnings, RECEIPT_TO_COME] : warnings,
+        // What was left out with the work, no receipt writes off later.
+        isGuessed ? [...warnings, beyondStockText(db, lacking)] : warnings,
         {text: 'Провести всё равно', onPress: () => bookIt(), ...refusal},
         record ? correctRecord(record) : {advice, ways},
       );
