@@ -21,6 +21,7 @@ import {
   roundQty,
   sumKopecks,
   summedQty,
+  totalQty,
   volumesKey,
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
@@ -29,7 +30,7 @@ import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
 import {normMaterials, workTypes} from './norm-material';
-import {isOtherRoom} from './same-room';
+import {isOtherRoom, ofRoom} from './same-room';
 import type {Output, OutputDetails, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
 
@@ -126,7 +127,7 @@ function worksAgain(record: WorkAhead, entered: NewWork, told: string): WorkAhea
 }
 
 /** What both tell of, where the later telling has all that was done or used until then. */
-function inTotal(db: Database, record: WorkAhead, entered: NewWork, told: string): Set<string> {
+function inTotal(db: Database, record: WorkAhead, entered: NewWork, told: string): string[] {
   const {said_at = ''} = entered;
   const toldAt = told || record.created_at;
   // Of one breath, the later day is told last.
@@ -135,8 +136,16 @@ function inTotal(db: Database, record: WorkAhead, entered: NewWork, told: string
   const here = volumes(entered);
   const totals = isLater ? toldAsTotal(db, record, here) : (entered.totals ?? []);
   const isBefore = part.work_date <= whole.work_date;
-  return new Set(isBefore ? totals.filter(id => here.has(id)) : []);
+  return isBefore ? totals.filter(id => here.has(id)) : [];
 }
+
+/** The records whose work or material `id` the total of a room may have. */
+const holdersInRoom = (records: readonly WorkAhead[], {note, work_date}: NewWork, id: string) =>
+  ofRoom(
+    records.filter(one => one.work_date <= work_date && volumes(one).has(id)),
+    one => one.note,
+    note,
+  );
 
 /** What stands in the books already of the work that is entered, or will by then. */
 function recordsOf(db: Database, entered: NewWork) {
@@ -150,8 +159,7 @@ function recordsOf(db: Database, entered: NewWork) {
     .from(outputs)
     .where(and(eq(outputs.object_id, object_id), mayHold, isNull(outputs.deleted_at)))
     .orderBy(outputs.created_at)
-    .all()
-    .filter(({id}) => !known.includes(id));
+    .all();
   const detailsOf = outputDetails(
     db,
     records.map(({id}) => id),
@@ -162,17 +170,25 @@ function recordsOf(db: Database, entered: NewWork) {
     ...records.map(record => ({...record, ...detailsOf(record.id)})),
     ...ahead.filter(one => one.object_id === object_id && one.work_date === work_date),
   ];
+  const mayHave = ({id, note}: WorkAhead) =>
+    !known.includes(id) && !isOtherRoom(note, entered.note);
+  const rooms = new Map(totals.map(id => [id, holdersInRoom(candidates, entered, id)]));
   const found = candidates.flatMap(record => {
-    if (isOtherRoom(record.note, entered.note)) return [];
+    if (!mayHave(record)) return [];
     const told = jobs.get(record.llm_raw)?.at(-1)?.created_at ?? '';
+    const isLater = said_at !== undefined && told > said_at;
     // Of one breath, each day and room has its own, but for a total.
     const isOtherDay = told === said_at && record.work_date !== work_date;
     const again = isOtherDay ? [] : worksAgain(record, entered, told);
-    const summed = again.length > 0 ? null : inTotal(db, record, entered, told);
-    const items = summed ? record.items.filter(line => summed.has(line.object_work_id)) : again;
-    const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));
+    const inAll = again.length > 0 ? null : inTotal(db, record, entered, told);
+    const summed = inAll && inAll.filter(id => rooms.get(id)?.includes(record) ?? true);
+    const items = summed
+      ? record.items.filter(line => summed.includes(line.object_work_id))
+      : again;
+    const writeoffs = record.writeoffs.filter(
+      ({material_id: id}) => summed?.includes(id) ?? here.has(id),
+    );
     if (items.length + writeoffs.length === 0) return [];
-    const isLater = said_at !== undefined && told > said_at;
     return {record, items, writeoffs, isLater, isSummed: summed !== null};
   });
   // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
@@ -182,7 +198,15 @@ function recordsOf(db: Database, entered: NewWork) {
   const [mistaken] = otherDays.size === 1 ? otherDays : [];
   const isNext =
     [-1, 1].some(by => dayFrom(work_date, by) === mistaken) && !hasSecondCoats(db, entered.items);
-  return found.filter(one => isNext || isDated(one));
+  return {
+    found: found.filter(one => isNext || isDated(one)),
+    /** Without a room, and in no total of one that has its own. */
+    besides: candidates
+      .filter(record => mayHave(record) && record.work_date <= work_date)
+      .flatMap(record =>
+        record.items.filter(line => rooms.get(line.object_work_id)?.includes(record) === false),
+      ),
+  };
 }
 
 /** Putty and primer come on two days running: whoever has confirmed that of these works does it in each room. */
@@ -230,7 +254,7 @@ function withoutFurther(record: WorkAhead): Sums {
 }
 
 export function recordedWork(db: Database, entered: NewWork): RecordedWork | null {
-  const found = recordsOf(db, entered);
+  const {found, besides} = recordsOf(db, entered);
   const [first] = found;
   if (!first) return null;
   const here = volumes(entered);
@@ -259,7 +283,10 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     note: entered.note,
     records: found.map(({record}) => record.id),
     total: first.record.total,
-    text: found.map(({record, ...lines}) => inWords(record, lines, whole)).join('\n\n'),
+    text: [
+      ...found.map(({record, ...lines}) => inWords(record, lines, whole)),
+      ...withoutRoom(besides),
+    ].join('\n\n'),
     again,
     hasOtherRooms,
     growth: [...new Set(growth)],
@@ -287,6 +314,16 @@ const toldAgain = (there: Quantity, here: Quantity): Quantity =>
 /** A room that was told without its name stands in the user's words. */
 function whereInWords({note, transcript}: Entry): string | null {
   return note || !transcript ? note : inQuotes(transcript);
+}
+
+/** How much of each work only he can tell the room of. */
+function withoutRoom(lines: OutputDetails['items']): string[] {
+  const works = [...groupBy(lines, line => line.object_work_id).values()].map(
+    ([line, ...others]) => `${line.name}, ${qtyWithUnit(totalQty([line, ...others]), line.unit)}`,
+  );
+  return works.length > 0
+    ? [`Без комнаты записано ещё, здесь не учтено: ${works.join('; ')}.`]
+    : [];
 }
 
 function inWords(output: Entry, {items, writeoffs}: OutputDetails, here: Sums): string {

@@ -30,6 +30,17 @@ export function isOtherRoom(recorded: Note, entered: Note): boolean {
   return room !== other && !isSpeltAlike(room, other);
 }
 
+/** Of what may have been done in a room: its own, and what names no room only where it has none. */
+export function ofRoom<One>(
+  records: readonly One[],
+  noteOf: (one: One) => Note,
+  room: Note,
+): One[] {
+  const mayBe = records.filter(one => !isOtherRoom(noteOf(one), room));
+  const own = customerZone(room) ? mayBe.filter(one => customerZone(noteOf(one))) : [];
+  return own.length > 0 ? own : mayBe;
+}
+
 /** «Санузел 1 эт» is «Санузел 1 этаж», and «26» is «Кабинет 26». But «Гостевая» isn't «Гостиная». */
 function isSpeltAlike(room: string, other: string): boolean {
   const [words, others] = [room, other].map(text => tokensOf(text).sort()) as [string[], string[]];

@@ -58,7 +58,7 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const isDone = isCorrected(db, line);
   // What only another object has is to be chosen here.
   const asNew = {
-    ...{corrects: undefined, include: true},
+    ...{corrects: undefined, include: true, follows: undefined},
     ...(!doubt && beyondRecorded(line)),
     ...(!card && {work_match: null}),
   };

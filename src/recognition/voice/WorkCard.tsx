@@ -24,6 +24,7 @@ import {Row} from '#/ui/kit/Row';
 import {Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
+import {readQty} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
@@ -57,6 +58,7 @@ function doubtAbout(
   isCrewObject: boolean,
 ): string | undefined {
   if (!work) return 'нет в прайсе - выберите работу';
+  if (readQty(line.qty).value === 0) return 'объём не назван - впишите';
   // It may have been done for nothing once.
   const isUnpriced = work.price === 0 && parseRubles(line.price) === 0 && line.spoken !== 0;
   if (isUnpriced && !isCrewObject) return 'в прайсе 0 ₽ - впишите цену';

@@ -2,7 +2,7 @@ import {lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {llmJobs} from '#/db/schema/records';
-import {isIsoDate, kopecksToInput, roomKey, totalQty} from '#/domain';
+import {isIsoDate} from '#/domain';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -20,18 +20,15 @@ import {
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
-import {isOtherRoom} from '#/ledger/output/same-room';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {boughtPack} from '#/recognition/bought-pack';
 import {cardMeant} from '#/recognition/matching';
-import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWriteoffLine} from './draft';
-import {atPricesNow, included, isByNorm, isConfirmDraft, recognisedDraft} from './draft';
+import {atPricesNow, isConfirmDraft, recognisedDraft} from './draft';
 import {withUsual, withWorks} from './followed-writeoffs';
 import {asOfRecord, backAgain, withoutPutRight} from './put-right';
-import type {ToldLine, ToldSoFar} from './told-so-far';
-import {correctedQty, isInPacks, toldSoFar} from './told-so-far';
+import {asRecorded} from './spoken-of';
 import {coveredBySheets, inStockOn, pricedWorks} from './what-is-meant';
 
 /** A recognised day's work, as its screen finds it. */
@@ -51,9 +48,7 @@ export interface Dictation {
 /** Null when there is nothing to confirm. A job that was booked opens too, and is refused later. */
 export function openDictation(db: Database, jobId: string): Dictation | null {
   const told = readDictation(db, jobId);
-  if (!told || told.hasDraft) return told;
-  const start = asBefore(db, told);
-  return {...told, start: withTotals(db, {...told, start})};
+  return told && {...told, start: asRecorded(db, told)};
 }
 
 function readDictation(db: Database, jobId: string): Dictation | null {
@@ -124,63 +119,6 @@ function withCard(line: VoiceWriteoffLine, fresh: readonly VoiceWriteoffLine[]):
   const {material_id, unit, qty, reason} = now;
   const isCounted = line.isTyped || unit === line.unit;
   return {...line, material_id, ...(!isCounted && {unit, qty, reason})};
-}
-
-/**
- * «После обеда ещё семь» was done where he had told of before on that day, and costs what it cost there; «ещё столько же»
- * is as much as the last time.
- */
-function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
-  const {start, object, result} = dictation;
-  // Who doesn't name a volume may still have to measure it.
-  const isAsMuch = /столько|так\S+ же/i.test(result.transcript);
-  let {note} = start;
-  const items = start.items.map((line, index) => {
-    if (!line.isFurther || line.corrects) return line;
-    const beside = start.items
-      .slice(0, index)
-      .reverse()
-      .find(one => one.work_match === line.work_match && one.room === line.room);
-    const told = toldSoFar(db, dictation, line)
-      .filter(({object_id}) => object_id === object.id)
-      .sort((a, b) => (a.day + a.told_at < b.day + b.told_at ? 1 : -1));
-    const before = told.filter(({day}) => day === start.date);
-    const where = roomKey(line.room ?? note);
-    const last = told.find(({room}) => !where || roomKey(room) === where);
-    note ||= before.find(({room}) => room)?.room ?? '';
-    const price = before.find(one => one.price)?.price;
-    return {
-      ...line,
-      ...(price && {price: kopecksToInput(price)}),
-      ...(isAsMuch && correctedQty(line) === 0 && {qty: beside?.qty ?? qtyToInput(last?.qty ?? 0)}),
-    };
-  });
-  return withWorks(db, {...start, note}, items, object.id);
-}
-
-/** «Всего вышло тридцать», of 33 that were told day by day, corrects the days. */
-function withTotals(db: Database, dictation: Dictation): VoiceConfirmDraft {
-  const {start, object} = dictation;
-  if (![...start.items, ...start.writeoffs].some(line => line.isTotal)) return start;
-  const asMeant = <Line extends ToldLine>(line: Line, isAlone = false): Line => {
-    const {isTotal, corrects, room = start.note} = line;
-    const total = correctedQty(line);
-    if (!isTotal || corrects || total === 0) return line;
-    const told = toldSoFar(db, dictation, {...line, corrects: {}});
-    // What was written off by itself has no room, and goes into the total of one only if that is told so, too.
-    const isMeant = (one: ToldSoFar) =>
-      !isOtherRoom(one.room, room) && (isAlone || !one.by_hand || !room);
-    const was = totalQty(told.filter(one => one.object_id === object.id && isMeant(one)));
-    // Thirty of 30,4 are only rounded.
-    const isLess = total < was && total !== Math.round(was) && !isInPacks(db, line);
-    return isLess || (isAlone && was > 0) ? {...line, include: false, corrects: {was}} : line;
-  };
-  const items = start.items.map(line => asMeant(line));
-  // No work is left that would be compared with the books, and its material with it.
-  const isAlone = included(items).length === 0;
-  const told = start.writeoffs.filter(line => !isByNorm(line));
-  const writeoffs = told.map(line => asMeant(line, isAlone));
-  return withWorks(db, {...start, items: [], writeoffs}, items, object.id);
 }
 
 /** What was told or photographed before and nobody has confirmed yet, the first of it first. */

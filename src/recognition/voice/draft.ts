@@ -42,6 +42,8 @@ export interface VoiceLine {
   room?: string;
   /** It holds what was told on the days before, too. */
   isTotal?: boolean;
+  /** What the books made of it when they were last asked: it follows them until he changes it. */
+  follows?: {qty: string; price?: string};
   /** Switched off because the books have it already. */
   isRecorded?: boolean;
   /** It corrects what another telling had, and is booked there. */
@@ -114,6 +116,8 @@ export interface VoiceConfirmDraft {
   date: string;
   photos: readonly string[];
   note: string;
+  /** The room that the books gave for work that was done on top of other: it follows them, too. */
+  followedRoom?: string;
   buys: readonly VoiceBuyDraft[];
   /** When the user went to enter what was told of payments and purchases. */
   wentToEnter?: Readonly<Record<string, string>>;

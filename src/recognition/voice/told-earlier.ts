@@ -10,6 +10,7 @@ import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
 import {openDictation, waitingBefore} from './dictation';
+import {spokenOfAhead} from './spoken-of';
 import {cardOf, correctedQty, everywhere} from './told-so-far';
 import type {VoiceConfirmDraft} from './draft';
 import {isConfirmDraft} from './draft';
@@ -31,13 +32,16 @@ export function toldFirst(
   const isCorrecting =
     openCorrections<ToldLine>(db, [...items, ...writeoffs]).length > 0 ||
     items.some(line => line.isFurther) ||
+    [...items, ...writeoffs].some(line => line.isTotal) ||
     [...paid, ...bought].some(one => one.was_sum || one.is_total) ||
     buys.some(({key, corrects}) => !corrects && result.buys[key]?.is_correction);
   // It may wait on the object that was wrong.
-  const elsewhere = () =>
-    waitingBefore(db, job.created_at).filter(one =>
+  const elsewhere = () => [
+    ...waitingBefore(db, job.created_at).filter(one =>
       [...items, ...writeoffs].some(line => line.corrects && mayHold(db, one, line)),
-    );
+    ),
+    ...items.flatMap(line => spokenOfAhead(db, dictation, line)),
+  ];
   const [day] = isCorrecting
     ? [...daysBefore(db, dictation), ...elsewhere()]
     : meantAgain(db, dictation).waiting;

@@ -36,6 +36,8 @@ export interface ToldSoFar {
   /** What its other lines have of the same. */
   beside: Quantity;
   told_at: string;
+  /** The answer from which it was booked. */
+  llm_raw: string | null;
   /** Of a work. */
   price?: Money | null;
   /** Material that was written off without a work. */
@@ -104,8 +106,8 @@ export function toldSoFar(db: Database, {job, result}: Telling, line: ToldLine):
     .where(and(eq(created_at, job.created_at), isNotNull(result_json)));
   // What was booked from the correcting telling itself is none that it corrects.
   return db.all<ToldSoFar>(sql`
-    SELECT told.id, line, card, object_id, name AS object, work, day, room, qty, price, told_at, by_hand,
-      round(sum(qty) OVER (PARTITION BY told.id, card) - qty, 3) AS beside
+    SELECT told.id, line, card, object_id, name AS object, work, day, room, qty, price, told_at, llm_raw,
+      by_hand, round(sum(qty) OVER (PARTITION BY told.id, card) - qty, 3) AS beside
     FROM (
       SELECT o.id, i.id AS line, object_work_id AS card, o.object_id, work_types.name AS work, work_date AS day,
         note AS room, qty, i.price, o.created_at AS told_at, 0 AS by_hand, llm_raw
