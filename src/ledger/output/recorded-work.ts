@@ -47,6 +47,8 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   totals?: readonly string[];
   /** Material that was told for all rooms at once, of which each has but its share. */
   in_all?: Sums;
+  /** Material that the customer gave for it. */
+  given?: readonly string[];
   /** What will stand in the books by then. */
   ahead?: readonly WorkAhead[];
 }
@@ -72,7 +74,7 @@ export interface RecordedWork extends Pick<NewWork, 'note'> {
   hasOtherRooms: boolean;
   /** Names those works of which some is new, or the materials where no work is told again. */
   growth: readonly string[];
-  /** There was a guess, and here is less of it. */
+  /** There was a guess, and here is less of it, or his own material stands there for the customer's. */
   isLess: boolean;
 }
 
@@ -149,7 +151,15 @@ const holdersInRoom = (records: readonly WorkAhead[], {note, work_date}: NewWork
 
 /** What stands in the books already of the work that is entered, or will by then. */
 function recordsOf(db: Database, entered: NewWork) {
-  const {object_id, work_date, said_at, left_out = [], ahead = [], totals = []} = entered;
+  const {
+    object_id,
+    work_date,
+    said_at,
+    left_out = [],
+    ahead = [],
+    totals = [],
+    given = [],
+  } = entered;
   const later = said_at ? gt(outputs.created_at, said_at) : undefined;
   const isNear = isNearDay(outputs.work_date, work_date, HABIT_DAYS);
   const mayHold = totals.length > 0 ? undefined : or(isNear, later);
@@ -189,7 +199,8 @@ function recordsOf(db: Database, entered: NewWork) {
       ({material_id: id}) => summed?.includes(id) ?? here.has(id),
     );
     if (items.length + writeoffs.length === 0) return [];
-    return {record, items, writeoffs, isLater, isSummed: summed !== null};
+    const own = record.writeoffs.filter(line => line.cost > 0 && given.includes(line.material_id));
+    return {record, items, writeoffs, own, isLater, isSummed: summed !== null};
   });
   // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
   const isDated = ({record, isSummed}: (typeof found)[number]) =>
@@ -291,9 +302,10 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     hasOtherRooms,
     growth: [...new Set(growth)],
     isLess:
-      !isGuess &&
-      !hasOtherRooms &&
-      items.some(({object_work_id: id}) => here.get(id)! < recorded.get(id)!),
+      found.some(({own}) => own.length > 0) ||
+      (!isGuess &&
+        !hasOtherRooms &&
+        items.some(({object_work_id: id}) => here.get(id)! < recorded.get(id)!)),
   };
 }
 
@@ -326,7 +338,11 @@ function withoutRoom(lines: OutputDetails['items']): string[] {
     : [];
 }
 
-function inWords(output: Entry, {items, writeoffs}: OutputDetails, here: Sums): string {
+function inWords(
+  output: Entry,
+  {items, writeoffs, own}: OutputDetails & {own: OutputDetails['writeoffs']},
+  here: Sums,
+): string {
   const there = volumes({items, writeoffs});
   const lineOf = (id: string, {name, unit}: Record<'name' | 'unit', string>) => {
     const [recorded, told] = [there, here].map(sums => qtyWithUnit(sums.get(id)!, unit));
@@ -341,6 +357,9 @@ function inWords(output: Entry, {items, writeoffs}: OutputDetails, here: Sums): 
   const lines = [
     ...items.map(line => lineOf(line.object_work_id, line)),
     ...writeoffs.map(line => lineOf(line.material_id, line)),
+    ...own.map(
+      ({name, qty, unit}) => `${name}: записано ${qtyWithUnit(qty, unit)}, здесь дал заказчик`,
+    ),
   ];
   return [head, ...new Set(lines)].join('\n');
 }

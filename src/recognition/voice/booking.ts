@@ -101,16 +101,21 @@ export function saidWork(
   const totals = (lines: readonly (VoiceWorkLine | VoiceWriteoffLine)[]) =>
     lines.filter(line => line.isTotal).map(cardOf);
   const used = totals(draft.writeoffs);
-  return rooms.map(({items, ...told}) => ({
-    ...told,
-    object_id: object.id,
-    work_date: workDate ?? '',
-    said_at: job.created_at,
-    left_out: draft.leftOut,
-    items: workOf(items.filter(line => !line.isFurther)),
-    totals: [...totals(items), ...used],
-    in_all: qtyByMaterial(usedMaterial({writeoffs: forAll})),
-  }));
+  return rooms.flatMap(({items, ...told}) => {
+    const day = {
+      ...told,
+      object_id: object.id,
+      work_date: workDate ?? '',
+      said_at: job.created_at,
+      left_out: draft.leftOut,
+      given: draft.writeoffs.flatMap(line =>
+        isGiven(line) && !isOtherRoom(line.room, told.note) ? (line.material_id ?? []) : [],
+      ),
+    };
+    const in_all = qtyByMaterial(usedMaterial({writeoffs: forAll}));
+    const work = workOf(items.filter(line => !line.isFurther));
+    return {...day, items: work, totals: [...totals(items), ...used], in_all};
+  });
 }
 
 /** Whether some of it stands in the books: until he has said what is new, nothing tells what material it lacks. */
@@ -273,12 +278,14 @@ export function postDictation(
   return rest ? photos : [...jobFiles(job), ...photos];
 }
 
+/** «Краска ихняя». */
+const isGiven = ({include, reason}: VoiceWriteoffLine): boolean => !include && /^дал/i.test(reason);
+
 /** Unless he says that more of it is to come. */
 function givenByCustomer({writeoffs, buys}: VoiceConfirmDraft) {
   const still = buys.filter(line => line.isListed);
-  return writeoffs.flatMap(({include, reason, material_id: id, said: name}) => {
-    const isGiven = !include && /^дал/i.test(reason);
-    return isGiven && !still.some(line => isWished(line, [{id, name}])) ? {id, name} : [];
+  return writeoffs.filter(isGiven).flatMap(({material_id: id, said: name}) => {
+    return still.some(line => isWished(line, [{id, name}])) ? [] : {id, name};
   });
 }
 

@@ -127,6 +127,19 @@ test.each([
   },
 );
 
+test('a repeat says that its cable was the customer’s, where the record has taken the user’s', () => {
+  const {db, socket, cable, dictate, asked, book, used} = openNormCable();
+  const his: Told = [[cable, 0, {reason: 'дал заказчик'}]];
+  const noon = dictate('2026-03-10T15:00:00.000Z', [[socket, 60]], his);
+  const evening = dictate('2026-03-10T16:00:00.000Z', [[socket, 64, {is_total: true}]], [])();
+  expect(toldFirst(db, evening, evening.start)).toBeDefined();
+  book(evening);
+  expect(used()).toEqual([64, 0]);
+  const recorded = asked(noon())!;
+  expect(recorded.text).toContain('Кабель: записано 64\u00a0м, здесь дал заказчик');
+  expect(recorded.isLess).toBe(true);
+});
+
 test.each<[string, hall: number, qty: number, room: string | undefined, written: number[]]>([
   ['in one of them', 30, 19, 'Кухня', [30, 19]],
   ['without a room, as much as one has taken', 20, 20, undefined, [20, 20]],
