@@ -41,6 +41,8 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   said_at?: string;
   /** Entered together with the work of other rooms. */
   is_part?: boolean;
+  /** Done on top of what was told before it, so that only what was told later may have it. */
+  is_further?: boolean;
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
   /** Works and materials of which it has all that was ever done or used there. */
@@ -63,6 +65,8 @@ export type WorkAhead = Entry & OutputDetails;
 
 /** What stands in the books already of the work that is to be entered. */
 export interface RecordedWork extends Pick<NewWork, 'note'> {
+  /** Of what was done on top. */
+  is_further: boolean;
   records: readonly string[];
   /** Of the first record. */
   total: Money;
@@ -187,6 +191,7 @@ function recordsOf(db: Database, entered: NewWork) {
     if (!mayHave(record)) return [];
     const told = jobs.get(record.llm_raw)?.at(-1)?.created_at ?? '';
     const isLater = said_at !== undefined && told > said_at;
+    if (entered.is_further && !isLater) return [];
     // Of one breath, each day and room has its own, but for a total.
     const isOtherDay = told === said_at && record.work_date !== work_date;
     const again = isOtherDay ? [] : worksAgain(record, entered, told);
@@ -292,6 +297,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
       : found.flatMap(one => one.writeoffs.flatMap(line => growthOf(line.material_id, line)));
   return {
     note: entered.note,
+    is_further: entered.is_further ?? false,
     records: found.map(({record}) => record.id),
     total: first.record.total,
     text: [

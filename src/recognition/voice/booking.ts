@@ -112,9 +112,13 @@ export function saidWork(
         isGiven(line) && !isOtherRoom(line.room, told.note) ? (line.material_id ?? []) : [],
       ),
     };
+    const [further, rest] = [true, false].map(is =>
+      items.filter(({isFurther = false}) => isFurther === is),
+    ) as [VoiceWorkLine[], VoiceWorkLine[]];
     const in_all = qtyByMaterial(usedMaterial({writeoffs: forAll}));
-    const work = workOf(items.filter(line => !line.isFurther));
-    return {...day, items: work, totals: [...totals(items), ...used], in_all};
+    const work = {...day, items: workOf(rest), totals: [...totals(items), ...used], in_all};
+    const onTop = {...day, items: workOf(further), writeoffs: [], is_further: true};
+    return further.length > 0 ? [work, onTop] : work;
   });
 }
 

@@ -193,10 +193,10 @@ export function withWorks(
 export function withoutRecorded(
   db: Database,
   draft: VoiceConfirmDraft,
-  {note: room, records, again, hasOtherRooms}: RecordedWork,
+  {note: room, is_further, records, again, hasOtherRooms}: RecordedWork,
 ): VoiceConfirmDraft {
-  const isMeant = ({isFurther, room: told = draft.note}: VoiceWorkLine) =>
-    !isFurther && (hasOtherRooms || roomKey(told) === roomKey(room));
+  const isMeant = ({isFurther = false, room: told = draft.note}: VoiceWorkLine) =>
+    isFurther === is_further && (hasOtherRooms || roomKey(told) === roomKey(room));
   const items = onlyNew(draft.items, again, line => (isMeant(line) ? line.work_match : null));
   const changed = withWorks(db, draft, items);
   const writeoffs = onlyNew(changed.writeoffs, again, line =>

@@ -1,11 +1,12 @@
 import {expect, test} from 'vitest';
+import {discardJob} from '#/ledger/jobs/jobs';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
-import {changedWork} from './draft';
+import {changedWork, hasUnbooked} from './draft';
 import {withoutRecorded} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 import {toldFirst} from './told-earlier';
@@ -52,6 +53,23 @@ test.each([false, true])(
     expect(noon.shown()).toEqual(['Дом', 'Зал', '20 по 400']);
   },
 );
+
+test('a portion of noon is known in the sum that was told later and booked before it', () => {
+  const {db, deps, socket, dictate, asked, book, asMuch} = openAsMuch();
+  const room = 'Кухня';
+  const morning = dictate('2026-03-10T10:00:00.000Z', [[socket, 30]], [], {room});
+  const noon = asMuch('2026-03-10T12:00:00.000Z', {room});
+  const evening = dictate('2026-03-10T15:00:00.000Z', [[socket, 60]], [], {room});
+  deps.at('2026-03-10T19:00:00.000Z');
+  book(evening());
+  const first = morning();
+  expect(hasUnbooked(withoutRecorded(db, first.start, asked(first)!))).toBe(false);
+  discardJob(db, first.job.id, deps);
+  const day = noon.open();
+  expect(day.start.items).toMatchObject([{qty: '0'}]);
+  const counted = {...day.start, items: changedWork(day.start.items, 0, {qty: '30'})};
+  expect(hasUnbooked(withoutRecorded(db, counted, asked(day, counted)!))).toBe(false);
+});
 
 test('as much again follows the day to its object, but for what he has typed', () => {
   const {garage, house, socket, garageSocket, object, dictate, book, asMuch} = openAsMuch();

@@ -105,9 +105,10 @@ export function useWorkQuestion(): (booking: Booking) => void {
         },
       );
     };
-    const entered = work.map(one => ({...one, is_part: work.length > 1}));
+    const rooms = work.filter(one => !one.is_further);
+    const entered = work.map(one => ({...one, is_part: rooms.length > 1}));
     if (closing.isBegun()) return askAboutRepeats([], book);
-    const there = work.flatMap(one => onOtherObject(db, one) ?? []);
+    const there = rooms.flatMap(one => onOtherObject(db, one) ?? []);
     askDespite(
       'То же самое на другом объекте',
       there.map(({text}) => text),
