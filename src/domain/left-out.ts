@@ -36,11 +36,14 @@ export function linesTakenOut(
   return [...lines.map(inFull).filter(isTaken), ...lines.filter(isPartOfPrice).map(restOfPrice)];
 }
 
-/** The price of which the user's own line asks a part: half of «Спальня под ключ». */
-const inFull = (line: ReportLine): ReportLine =>
-  line.kind === 'extra' && line.qty_billed < 1 && (isRoomPrice(line) || isFlatPrice(line))
-    ? {...line, qty_fact: 1}
+/** The price of which the user's own line asks a part: 0,5 of «Спальня под ключ», or one «Спальня, половина». */
+function inFull(line: ReportLine): ReportLine {
+  const isHalf = line.qty_billed === 1 && /^(?!.*втор).*половин/iu.test(line.name);
+  const isPart = line.kind === 'extra' && (isHalf || line.qty_billed < 1);
+  return isPart && (isRoomPrice(line) || isFlatPrice(line))
+    ? {...line, qty_fact: isHalf ? 2 : 1}
     : line;
+}
 
 /** «Ванная под ключ» for 95 000, of which a bill asks for 50 000. A bargain takes off less than a quarter. */
 export const isPartOfPrice = (line: ReportLine): boolean =>

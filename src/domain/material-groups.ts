@@ -15,7 +15,9 @@ export type MaterialGroupKey = (typeof MATERIAL_GROUPS)[number]['key'];
 
 /** Lies in no warehouse, though receipts list it. */
 export const isDelivery = (name: string): boolean =>
-  /доставк|^(?:подъ[её]м|разгрузка|погрузка)(?!\p{L})/iu.test(name);
+  /доставк|^(?:подъ[её]м|разгрузка|погрузка|вывоз|утилизация|аренда|парковка)(?!\p{L})/iu.test(
+    name,
+  );
 
 /** For the van: a can of solvent is material. */
 export const isFuel = (name: string): boolean =>

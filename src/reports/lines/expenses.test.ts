@@ -3,7 +3,10 @@ import type {Period} from '#/domain';
 import {extraLine, FOR_ALL} from '#/domain';
 import type {CashInput} from '#/ledger/money/cash';
 import {createCashOp, deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {createReport, liveReport} from '#/reports/records/records';
+import {deletePayment} from '#/reports/sending/price-for-all';
 import {saveSentReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {startLines} from './draft-lines';
@@ -113,6 +116,20 @@ it('offers nothing again that was charged while its report was a draft, or enter
   expect(changedReports(db, site)).toEqual([]);
   spend('Такси', 1900);
   expect(unbilled(APRIL)).toEqual(['Такси 1900']);
+});
+
+it('offers an expense again that was brought back after a new version had gone out without it', () => {
+  const {db, deps, spend, unbilled, charge, bill} = openExpenses();
+  const waste = spend('Вывоз мусора', 1800);
+  deps.at('2026-04-06T09:00:00.000Z');
+  bill([charge('Выезд', 900), charge('Вывоз мусора', 1800)]);
+  deps.at('2026-04-07T09:00:00.000Z');
+  deletePayment(db, waste, deps);
+  deps.at('2026-04-07T10:00:00.000Z');
+  bill([charge('Выезд', 900)]);
+  deps.at('2026-04-07T11:00:00.000Z');
+  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  expect(unbilled(APRIL)).toEqual(['Вывоз мусора 1800']);
 });
 
 it('offers a late expense whole beside one that was charged with a markup', () => {

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, gt, isNotNull, isNull, lte, max, or} from 'drizzle-orm';
+import {and, eq, gt, isNotNull, isNull, lte, max, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps} from '#/db/schema/ledger';
@@ -82,21 +82,34 @@ const chargedFor = (lines: readonly ReportLine[], name: string): Money =>
 
 const LAST_DAY = '~';
 
+/** When the last report was begun, and one last went out. */
+function lastSent(db: Database, objectId: string) {
+  const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
+  const {created_at, edited_at, sent_at} = reports;
+  return db
+    .select({begun: max(created_at), sent: max(sql<string>`coalesce(${edited_at}, ${sent_at})`)})
+    .from(reports)
+    .where(and(eq(reports.object_id, objectId), isSent))
+    .get()!;
+}
+
 /**
  * Those of the report's days, and of earlier ones what was entered since the last report was begun: a new version of an
  * earlier one offers no expenses. What a correction or the trash has made anew is new by what it has more.
  */
-function newExpenses(db: Database, objectId: string, {from, to}: Period, begun: string): Expense[] {
+function newExpenses(db: Database, objectId: string, {from, to}: Period): Expense[] {
+  const {begun, sent} = lastSent(db, objectId);
   const entered = expensesOn(db, objectId, to).filter(
-    ({date, enteredAt}) => date >= from || enteredAt > begun,
+    ({date, enteredAt}) => date >= from || enteredAt > (begun ?? ''),
   );
   const late = entered.flatMap(({id, date}) => (date < from ? id : []));
-  if (late.length === 0) return entered;
+  if (late.length === 0 || !begun || !sent) return entered;
   const earlier = ancestors(db, 'cash', late);
-  const then = expensesOn(db, objectId, LAST_DAY, begun);
+  // A new version may have gone out while it was deleted by mistake.
+  const stood = [begun, sent].map(moment => expensesOn(db, objectId, LAST_DAY, moment));
   return entered.map(one => {
-    const before = then.filter(({id}) => earlier.get(one.id)?.has(id));
-    return {...one, amount: kopecks(Math.max(0, one.amount - costOf(before)))};
+    const before = stood.map(then => costOf(then.filter(({id}) => earlier.get(one.id)?.has(id))));
+    return {...one, amount: kopecks(Math.max(0, one.amount - Math.min(...before)))};
   });
 }
 
@@ -132,13 +145,7 @@ export function unbilledExpenses(
   period: Period,
   lines: readonly ReportLine[],
 ): Charge[][] {
-  const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
-  const last = db
-    .select({begun: max(reports.created_at)})
-    .from(reports)
-    .where(and(eq(reports.object_id, objectId), isSent))
-    .get();
-  const spent = newExpenses(db, objectId, period, last?.begun ?? '');
+  const spent = newExpenses(db, objectId, period);
   const ofAll = lines.filter(line => isExtra(line) && !spent.some(({name}) => name === line.name));
   const left = groupBy(
     spent.filter(({name}) => !ofAll.some(line => nameScore(name, line.name) > 0)),

@@ -424,10 +424,10 @@ it('a room that an older bill charges by a line of its own is in that bill', () 
 
 it('a charge beside rooms of earlier days is no price for work that has yet to be recorded', () => {
   const {left} = openWaitingRooms();
-  const rubbish = extraLine('Вывоз мусора', 'усл', 1, 3_000_00);
+  const advance = extraLine('По договору', 'усл', 1, 3_000_00);
   const paint = left(SECOND).map(line => ({...line, kind: 'material' as const}));
   const charged = [[], left(SECOND), paint, [ownLine('Спальня под ключ')]].map(earlier =>
-    chargedWithoutRecords([...earlier, rubbish]),
+    chargedWithoutRecords([...earlier, advance]),
   );
   expect(charged).toEqual([3_000_00, 0, 0, 0]);
 });

@@ -810,6 +810,19 @@ test.each([
   },
 );
 
+test('the other half of a room waits, too, where the first was typed as a sum', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  const half = (name: string) => inRoom(extraLine(name, 'усл', 1, 17_500_00), 'Кухня');
+  const ofKitchen = (from: string) =>
+    leftOutBefore(db, site, {from}).flatMap(({line}) => (line.zone === 'Кухня' ? line : []));
+  work(priced('Шпаклёвка', 500_00, 'м²'), 30, SECOND.from, {note: 'Кухня'});
+  const out = startLines(db, site, SECOND).map(line => markAdjusted({...line, qty_billed: 0}));
+  send(SECOND, [...out, half('Кухня под ключ, половина')]);
+  expect(ofKitchen(THIRD.from)).toMatchObject([{qty_billed: 1, price_billed: 17_500_00}]);
+  send(THIRD, [...startLines(db, site, THIRD), half('Кухня под ключ, вторая половина')]);
+  expect(ofKitchen('2026-04-16')).toEqual([]);
+});
+
 test.each(['an own line', 'its work'])(
   'a price that is lowered by what was billed for its room before, by %s, is billed in full',
   kind => {
