@@ -97,10 +97,12 @@ export function leftOutWarning(
       (waiting.some(isUsedByWork) && prices.some(isRoomPrice));
     return `${out} Новый отчёт предложит добавить убранное, если его нет в других${isOfRooms ? ' и комната не выставлена одной ценой' : ''}.`;
   }
-  const ofOneRoom =
-    state.lines.some(({zone}) => zone) && agreedSums(state.lines).some(({kind}) => kind === 'extra')
-      ? ' Если она только за одну комнату, выберите в ней эту комнату: остальное предложит новый отчёт.'
-      : '';
+  if (!agreedSums(state.lines).some(({kind}) => kind === 'extra')) {
+    return `${out} Если это не входит в цену, верните убранное.`;
+  }
+  const ofOneRoom = state.lines.some(({zone}) => zone)
+    ? ' Если она только за одну комнату, выберите в ней эту комнату: остальное предложит новый отчёт.'
+    : '';
   return `${out} Если ваша строка этого не заменяет, верните убранное.${ofOneRoom}`;
 }
 

@@ -327,6 +327,8 @@ test.each([
 );
 
 test.each<[string, kind: 'extra' | 'work', qty: number, byMetre: string | null, name?: string]>([
+  ['recorded with it', 'work', 1, null],
+  ['recorded with it, beside another by the metre', 'work', 1, 'Зал'],
   ['recorded in full', 'work', 1, null],
   ['recorded in full, beside another by the metre', 'work', 1, 'Зал'],
   ['billed by half', 'work', 0.5, null],
@@ -334,15 +336,17 @@ test.each<[string, kind: 'extra' | 'work', qty: number, byMetre: string | null, 
   ['typed as a half', 'extra', 0.5, 'Зал'],
   ['for all rooms', 'work', 1, null, 'Квартира под ключ'],
 ])('material that was taken out for a price is offered no more: %s', (...row) => {
-  const [, kind, qty, byMetre, name = 'Ванная под ключ'] = row;
+  const [how, kind, qty, byMetre, name = 'Ванная под ключ'] = row;
   const books = openReportBooks('2026-04-16T09:00:00.000Z');
   const {db, deps, site, priced, work, material, buy} = books;
   const glue = material({name: 'Клей', unit: 'кг'});
   buy(glue, 100, 18_00, site, {doc_date: FIRST.from});
-  if (kind === 'work') work(priced(name, 85_000_00), 1, FIRST.from);
+  const used = {material_id: glue, qty: 75};
+  const isOfPrice = how.startsWith('recorded with it');
+  const writeoffs = isOfPrice ? [used] : [];
+  if (kind === 'work') work(priced(name, 85_000_00), 1, FIRST.from, {writeoffs});
   if (byMetre) work(priced('Шпаклёвка', 500_00, 'м²'), 30, FIRST.from, {note: byMetre});
-  const used = {material_id: glue, qty: 75, object_id: site, for_date: FIRST.to};
-  createManualWriteoff(db, used, deps);
+  if (!isOfPrice) createManualWriteoff(db, {...used, object_id: site, for_date: FIRST.to}, deps);
   const price = inRoom(extraLine(name, 'усл', qty, 85_000_00), 'Ванная');
   const begun = startLines(db, site, FIRST).map(line =>
     line.name === name ? markAdjusted({...line, qty_billed: qty}) : line,

@@ -77,8 +77,9 @@ export function inWaitingRooms(
   // Where no room waits but those with a price, material of no record was taken out for theirs.
   const [first] = rooms;
   const zone = first && pricesOf(first) > 0 ? first.zone : null;
+  // What was used with a price itself was taken out as a part of it.
   const ofRooms = usedByWaiting(
-    bill.filter(({qty_billed}) => qty_billed > 0),
+    bill.filter(line => line.qty_billed > 0 && !isRoomPrice(line)),
     zone ? used.map(use => (use.works ? use : {...use, zone, works: []})) : used,
   );
   const open = summedQty(ofRooms.map(use => [workIn(use), use.qty]));
