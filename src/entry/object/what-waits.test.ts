@@ -6,7 +6,7 @@ import {addBuyItem} from '#/ledger/buying/buy-list';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
-import {createCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {deleteOutput} from '#/ledger/output/output-edits';
@@ -361,6 +361,22 @@ it('names material that was written off after the last bill of a closed object',
   deps.at(`${TODAY}T11:00:00.000Z`);
   send();
   expect(leftBehind(db, TODAY)).toEqual([]);
+});
+
+it('names the bill of a closed object whose charge stands for an expense that is gone', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  work(priced('Розетка', 350_00), 2);
+  const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id: site} as const;
+  const waste = createCashOp(db, {...op, note: 'Вывоз мусора', amount: 3_000_00}, deps);
+  const period = {from: '2026-03-01', to: '2026-03-31'};
+  const lines = [...startLines(db, site, period), extraLine('Вывоз мусора', 'усл', 1, 3_000_00)];
+  saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+  setObjectStatus(db, site, 'done', deps);
+  expect(leftBehind(db, TODAY)).toEqual([]);
+  deps.at(`${TODAY}T10:00:00.000Z`);
+  deleteCashOp(db, waste, deps);
+  const [changed] = leftBehind(db, TODAY);
+  expect(changed?.note).toMatch(/В отчёте 3\s700\s₽, сейчас по учёту 700\s₽/);
 });
 
 it('names material whose receipt came after the object was closed, until it is taken away', () => {

@@ -1,6 +1,6 @@
 import {and, eq, exists, gt, isNotNull, isNull, lt, max, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {objects, writeoffs} from '#/db/schema/ledger';
+import {cashOps, objects, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
@@ -197,11 +197,24 @@ export function objectsWithOpenLines(
   const isPriceless = and(eq(kind, 'material'), eq(price_fact, 0), eq(price_billed, 0));
   const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
   const isSaved = isNotNull(reports.edited_at);
+  // The expense or payment for which it stands may have become less.
+  const wentSince = db
+    .select({id: cashOps.id})
+    .from(cashOps)
+    .where(
+      and(
+        eq(cashOps.object_id, reports.object_id),
+        gt(cashOps.deleted_at, sql`coalesce(${reports.edited_at}, ${reports.sent_at})`),
+      ),
+    );
+  const isLowered = and(eq(kind, 'extra'), exists(wentSince));
   const withOpenLines = db
     .selectDistinct({id: reports.object_id})
     .from(reportLines)
     .innerJoin(reports, eq(reports.id, reportLines.report_id))
-    .where(and(or(isTakenOut, isPriceless, isSaved), isNull(reportLines.deleted_at), isSent))
+    .where(
+      and(or(isTakenOut, isPriceless, isSaved, isLowered), isNull(reportLines.deleted_at), isSent),
+    )
     .all();
   const billed = db
     .select({
