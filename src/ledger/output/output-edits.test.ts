@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {materialUses, outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {createMove} from '#/ledger/stock/moves';
 import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {deleteOutput, getOutputForEdit, planOutputMove, updateOutput} from './output-edits';
@@ -109,6 +110,39 @@ describe('an edited output', () => {
     updateOutput(db, corrected, more, deps);
     expect(places()).toEqual([4, 5]);
     expectPlacesMatchCards(db);
+  });
+
+  it.each<[string, (books: ReturnType<typeof workedBooks>, pipe: string) => void]>([
+    ['bought there', ({buy, site}, pipe) => buy(pipe, 100, 110, site, {doc_date: '2026-03-12'})],
+    [
+      'brought by the customer',
+      ({buy, site}, pipe) =>
+        buy(pipe, 100, 0, site, {doc_date: '2026-03-12', is_customer_supplied: true}),
+    ],
+    [
+      'carried there',
+      ({db, deps, buy, site}, pipe) => {
+        buy(pipe, 100, 110);
+        const way = {from_object_id: null, to_object_id: site, move_date: '2026-03-12'};
+        createMove(db, {material_id: pipe, qty: 100, ...way}, deps);
+      },
+    ],
+  ])('takes material that is added to it from where a new one would: %s since', (_, come) => {
+    const usedAt = (isAdded: boolean) => {
+      const books = workedBooks();
+      const {db, deps, site, wiring, material, buy, work, edit, at} = books;
+      const pipe = material({name: 'Труба'});
+      buy(pipe, 150, 90);
+      deps.at('2026-03-12T09:00:00.000Z');
+      come(books, pipe);
+      deps.at('2026-03-12T10:00:00.000Z');
+      const writeoffs = [{material_id: pipe, qty: 40}];
+      if (isAdded) edit({writeoffs});
+      else work(site, wiring, {writeoffs});
+      expectPlacesMatchCards(db);
+      return [at(pipe, null), at(pipe, site)];
+    };
+    expect(usedAt(true)).toEqual(usedAt(false));
   });
 
   it.each([

@@ -14,6 +14,7 @@ import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews
 import {takeLaborAlong} from '#/ledger/crews/labor';
 import {brigadeRecordDeleting, brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
+import {placesBefore} from '#/ledger/past/history';
 import {momentOf, placeInOrder} from '#/ledger/past/records';
 import {
   ensureObjectWork,
@@ -22,7 +23,7 @@ import {
 } from '#/ledger/prices/object-price-list';
 import {carriedSoFar, carryAlong} from '#/ledger/stock/given-material';
 import type {History, Writeoff} from '#/ledger/stock/writeoff-booking';
-import {historyOf} from '#/ledger/stock/writeoff-booking';
+import {historyOf, previewWriteoff} from '#/ledger/stock/writeoff-booking';
 import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, revertOutputUses, toolUses} from './output-tools';
@@ -188,7 +189,10 @@ export function updateOutput(
     );
     const writeoffs = input.writeoffs
       .filter(line => line.qty > 0 && !isKept(line))
-      .map(line => ({...line, history: historyIn(old, written, line.material_id)}));
+      .map(line => {
+        const used = {...line, object_id: input.object_id};
+        return {...line, history: historyIn(tx, old, written, used, deps)};
+      });
     const recorded = sameObject ? {recorded_at: old.created_at} : {};
     const version = {...old, ...input, ...recorded, items, writeoffs, kept};
     const changed = written.filter(line => !isKept(line));
@@ -213,12 +217,36 @@ export function updateOutput(
   });
 }
 
-/** What the output hadn't taken before stands where the output does, be it a part of a split one. */
-function historyIn(output: Output, written: readonly Writeoff[], materialId: string): History {
-  const isBeside = (line: Writeoff) => momentOf(placeInOrder(line)) === output.created_at;
-  const old = written.find(({material_id}) => material_id === materialId) ?? written.find(isBeside);
-  if (old) return historyOf(old, materialId);
-  return {entered_at: output.created_at, elsewhere: written[0]?.elsewhere};
+/**
+ * What the output hadn't taken before stands where the output does, be it a part of a split one. But what has come to
+ * its object only since is used as by a new record.
+ */
+function historyIn(
+  tx: Database,
+  output: Output,
+  written: readonly Writeoff[],
+  line: OutputMaterial & {object_id: string},
+  deps: ServiceDeps,
+): History {
+  const old = written.find(({material_id}) => material_id === line.material_id);
+  if (old) return historyOf(old, line.material_id);
+  const beside = written.find(other => momentOf(placeInOrder(other)) === output.created_at);
+  const entered_at = beside ? placeInOrder(beside) : output.created_at;
+  const {elsewhere} = beside ?? written[0] ?? {};
+  if (!hasComeSince(tx, line, entered_at)) return {entered_at, elsewhere};
+  // What was made at the very moment of the edit, other devices place where the old version stood.
+  return {elsewhere, created_at: new Date(Date.parse(deps.now()) - 1).toISOString()};
+}
+
+/** Whether the object gives more of it now than lay there then. */
+function hasComeSince(
+  tx: Database,
+  {material_id, object_id, qty}: OutputMaterial & {object_id: string},
+  at: string,
+): boolean {
+  const {customer, objectOwn} = previewWriteoff(tx, material_id, object_id, qty);
+  const lay = placesBefore(tx, material_id, at).get(object_id) ?? {own: 0, customer: 0};
+  return customer + objectOwn > Math.max(0, lay.own) + Math.max(0, lay.customer);
 }
 
 /**

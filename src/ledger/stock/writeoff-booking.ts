@@ -50,7 +50,7 @@ export type Taken = Pick<ObjectAllocation, 'customer' | 'objectOwn'>;
  * it got its price.
  */
 export type History = Partial<
-  Pick<Writeoff, 'entered_at' | 'merged_at' | 'priced_at' | 'elsewhere'>
+  Pick<Writeoff, 'created_at' | 'entered_at' | 'merged_at' | 'priced_at' | 'elsewhere'>
 >;
 
 export interface ManualWriteoffInput extends Omit<WriteoffInput, 'output_id' | 'history'> {

@@ -52,3 +52,25 @@ test.each<[string, hasOther: boolean, isMoved: boolean, isMovedBefore?: boolean]
     expect(column(desk.db, places)).toEqual(column(db, places));
   },
 );
+
+test('work that takes what has come to its object only since leaves stock of one value, too', async () => {
+  const phone = await openSyncingBooks();
+  const {db, deps, site, material, buy, priced, work, later} = phone;
+  const cable = material();
+  const desk = await phone.secondPhone();
+  const bring = async (qty: number, price: number) => {
+    buy(cable, qty, price, site, {doc_date: '2026-03-12'});
+    for (const device of [phone, desk, phone, desk]) await device.sync();
+    later(3600);
+  };
+  await bring(2, 100);
+  const id = work(priced('Розетка', 300), 1, '2026-03-10', {writeoffs: []});
+  later(3600);
+  await bring(10, 200);
+  const {output, items} = getOutputForEdit(db, id)!;
+  updateOutput(db, id, {...output, items, writeoffs: [{material_id: cable, qty: 6}]}, deps);
+  later(3600);
+  await bring(10, 300);
+  const prices = [phone, desk].map(device => listMaterials(device.db)[0]!.avg_price);
+  expect(prices[1]).toBe(prices[0]);
+});
