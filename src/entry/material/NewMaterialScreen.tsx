@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {isTool, isMeasure, packSize, qtyWithUnit, roundQty} from '#/domain';
+import {isMeasure, packSize, qtyWithUnit, roundQty} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
@@ -13,7 +13,7 @@ import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewForm} from '#/widgets/forms/useNewForm';
 import type {MaterialFields} from '#/widgets/materials/material-fields';
-import {fieldsOf, unitOfKind} from '#/widgets/materials/material-fields';
+import {fieldsNamed, unitOfKind} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import {rememberCreatedMaterial} from '#/widgets/materials/useNewMaterial';
 import {namesakesOf, stockedName} from './material-card';
@@ -22,10 +22,7 @@ import {namesakesOf, stockedName} from './material-card';
 export function NewMaterialScreen({back, name = ''}: {back?: string; name?: string}) {
   const db = useWorkspaceDb();
   const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
-  const form = useNewForm(() => {
-    const fields = {...fieldsOf(), name, unit: unitOfKind(name, materials)};
-    return isTool(name) ? {...fields, kind: 'reusable' as const} : fields;
-  });
+  const form = useNewForm(() => fieldsNamed(name, materials));
   /** Until another one is chosen, the unit follows the name. */
   const enter = (entered: Partial<MaterialFields>) =>
     form.change(old => {

@@ -1,7 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import {fixedDeps, memoryDb} from '../../../tests/support';
-import {cardOf, fieldsOf, unitOfKind, unitWarning} from './material-fields';
+import {cardOf, fieldsNamed, fieldsOf, unitOfKind, unitWarning} from './material-fields';
 
 const typed = {...fieldsOf(), name: 'Коронка алмазная 68 мм'};
 
@@ -31,6 +31,13 @@ test.each([
       known.map(([name, unit]) => ({name, unit})),
     ),
   ).toBe(unit);
+});
+
+test.each([
+  ['Шуруповёрт Bosch', {is_reusable: true, bill_price: 0}],
+  ['Коронка алмазная 68 мм', {is_reusable: false, bill_price: null}],
+])('a new card for «%s» charges no customer for a tool', (name, card) => {
+  expect(cardOf(fieldsNamed(name, []))).toMatchObject(card);
 });
 
 it('saves a new material with the defaults of the form', () => {

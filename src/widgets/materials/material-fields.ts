@@ -1,6 +1,7 @@
 import {DomainError} from '#/db/domain-error';
 import {
   DEFAULT_REUSABLE_RESOURCE,
+  isTool,
   kopecksToInput,
   materialGroup,
   parseQty,
@@ -78,6 +79,15 @@ export function unitOfKind(
   const units = known.flatMap(card => (kind && kindOf(card.name) === kind ? card.unit : []));
   const [unit = materialGroup(name) === 'cable' ? 'м' : 'шт', ...others] = new Set(units);
   return others.length > 0 ? 'шт' : unit;
+}
+
+/** What the form of a new material begins with. A tool is the user's own: no customer pays for it. */
+export function fieldsNamed(
+  name: string,
+  known: readonly Pick<Material, 'name' | 'unit'>[],
+): MaterialFields {
+  const fields = {...fieldsOf(), name, unit: unitOfKind(name, known)};
+  return isTool(name) ? {...fields, kind: 'reusable', billPrice: '0'} : fields;
 }
 
 /** No figure follows the unit of its card. */
