@@ -1,18 +1,18 @@
 import {router} from 'expo-router';
-import {useState} from 'react';
+import {useMemo, useState} from 'react';
 import {formatQty, parseQty} from '#/domain';
 import {moveFromOther, onOtherObject} from '#/ledger/stock/elsewhere';
 import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
 import type {CrewRow} from '#/team/crews/crew-rows';
-import {lackingToGive, likelySource, transferable} from '#/team/owner/handovers/gives';
+import {lackingToGive, likelySource, TOOL_STAYS, transferable} from '#/team/owner/handovers/gives';
 import type {GiveLine} from '#/team/owner/handovers/handover-rows';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
-import {Body, Muted, Title} from '#/ui/kit/Text';
+import {Body, Muted, Title, Warning} from '#/ui/kit/Text';
 import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
@@ -50,11 +50,13 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
   const from = chosenFrom ?? (isOnObject ? 'object' : 'warehouse');
   const source = from === 'object' ? (object ?? null) : null;
   const part = source ? (chosenPart ?? likely?.part ?? 'own') : 'own';
-  const [materials] = useDbQuery(
-    () => listMaterials(w.db).filter(card => !card.is_reusable),
-    [w.db],
-    {still: true},
+  const [materials] = useDbQuery(() => listMaterials(w.db), [w.db], {still: true});
+  // They can be found, and the form says why they stay.
+  const tools = useMemo(
+    () => new Set(materials.flatMap(({id, is_reusable}) => (is_reusable ? id : []))),
+    [materials],
   );
+  const isTool = material !== null && tools.has(material);
   const [limit] = useDbQuery(
     () => (material && object ? transferable(w.db, material, object, source, part) : 0),
     [w.db, material, object, source, part],
@@ -100,8 +102,9 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
       {from === 'object' && (
         <Choice label="Чей материал" options={PARTS} value={part} onChange={setPart} />
       )}
-      <MaterialPicker materials={materials} value={material} onChange={setMaterial} />
-      {material && <Muted>{`Можно передать: ${formatQty(limit)}`}</Muted>}
+      <MaterialPicker materials={materials} taken={tools} value={material} onChange={setMaterial} />
+      <Warning text={isTool && TOOL_STAYS} />
+      {material && !isTool && <Muted>{`Можно передать: ${formatQty(limit)}`}</Muted>}
       {material && !source && <OwnWarehouseNote />}
       <Field label="Количество" value={qty} onChangeText={setQty} parse={parseQty} />
       {onOther && (

@@ -8,7 +8,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import {ownStock} from '#/ledger/stock/elsewhere';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {MoveInput} from '#/ledger/stock/moves';
-import {createMove, updateMove} from '#/ledger/stock/moves';
+import {createMove, TOOL_STAYS, updateMove} from '#/ledger/stock/moves';
 import {freeOwn, placesOf} from '#/ledger/stock/places';
 import {recordNow} from '#/ledger/trash/versions';
 import {packDoubts} from '#/recognition/pack-doubts';
@@ -22,7 +22,7 @@ import {Card} from '#/ui/kit/Card';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
-import {Muted} from '#/ui/kit/Text';
+import {Muted, Warning} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {askAboutCount} from '#/widgets/forms/ask-about-count';
@@ -65,12 +65,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     [db, opened],
     {still: true},
   );
-  // The material that the form was opened with stays on offer, and saving says why it can't move.
-  const [materials] = useDbQuery(
-    () => listMaterials(db).filter(({id, is_reusable}) => !is_reusable || id === start.material_id),
-    [db, opened, start.material_id],
-    {still: true},
-  );
+  const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
   const {from, to, qty} = entry;
   const objects = destinations(places, start).filter(({id}) => repaid.get(id) === repaid.get(from));
   const date = dateState(entry.date, typed => enter({date: typed}));
@@ -92,10 +87,12 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     return places.filter(({id, status}) => status === 'active' || lying?.has(id));
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
   }, [db, material, places, version]);
-  // What lies there is offered first.
+  // What lies there is offered first. A tool can be found, too, and the form says why it stays.
   const absent = useMemo(() => {
     const lying = new Set(from === undefined ? [] : ownStock(db, from).map(({id}) => id));
-    return new Set(materials.flatMap(({id}) => (lying.has(id) ? [] : id)));
+    return new Set(
+      materials.flatMap(({id, is_reusable}) => (lying.has(id) && !is_reusable ? [] : id)),
+    );
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
   }, [db, from, materials, version]);
   const move = material ? readMove(entry, date.iso) : null;
@@ -108,7 +105,8 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     const texts = doubts.map(({text}) => text);
     askAboutCount(texts, {text: 'Переместить всё равно', onPress: () => save(input)});
   };
-  const availableText = material && qtyWithUnit(Math.max(0, available), material.unit);
+  const availableText =
+    material && !material.is_reusable && qtyWithUnit(Math.max(0, available), material.unit);
   const held = material ? reserveOf(db, from, material.id).own : 0;
   return (
     <Screen>
@@ -126,6 +124,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
           value={from}
           onChange={place => enter({from: place})}
         />
+        <Warning text={material?.is_reusable && TOOL_STAYS} />
         {availableText && (
           <Muted>
             {`Там своего: ${availableText}${material && held > 0 ? `, ещё ${qtyWithUnit(held, material.unit)} у бригады` : ''}. Материал заказчика не перемещается - он своего объекта.`}

@@ -61,6 +61,8 @@ function assertMovable(available: Quantity, qty: Quantity, orElse = () => ''): v
   }
 }
 
+export const TOOL_STAYS = 'Многоразовое не перемещается - оно «используется» на объектах';
+
 export interface MoveHistory extends Partial<
   Pick<StockMove, 'created_at' | 'elsewhere' | 'entered_at'>
 > {
@@ -90,7 +92,7 @@ export function insertMove(
   );
   const qty = qtyToStore(roundQty(input.qty));
   if (material.is_reusable && !agreed) {
-    throw new DomainError('Многоразовое не перемещается - оно «используется» на объектах');
+    throw new DomainError(TOOL_STAYS);
   }
   addToPlace(db, material_id, from, {own: -qty}, deps);
   addToPlace(db, material_id, to, {own: qty}, deps);

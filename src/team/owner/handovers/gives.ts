@@ -19,6 +19,8 @@ import {bookGive, FLOAT_ERROR, reverseGive} from './booking';
 import type {GiveLine, Handover} from './handover-rows';
 import {changeHandover, findHandover} from './handover-rows';
 
+export const TOOL_STAYS = 'Многоразовое не передаётся бригаде';
+
 export interface GiveInput {
   space: string;
   member_id: string;
@@ -99,7 +101,7 @@ function checkLine(db: Database, input: GiveInput, index: number): GiveLine {
   }
   if (!source && part !== 'own') throw new DomainError('Со склада передаётся только свой материал');
   const {name, unit, is_reusable} = getMaterialOrThrow(db, material_id);
-  if (is_reusable) throw new DomainError('Многоразовое не передаётся бригаде');
+  if (is_reusable) throw new DomainError(TOOL_STAYS);
   const limit = transferable(db, material_id, object_id, source, part);
   if (qty > limit + FLOAT_ERROR) {
     const where = source ? 'на объекте без уже выданного' : 'на складе';
