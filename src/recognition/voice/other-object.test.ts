@@ -218,6 +218,16 @@ test('who pays for a neighbour, too, has paid on her object what he says is for 
   expect(places).toEqual([his, hers]);
 });
 
+test('who is called like the customer whose work stands here has paid for none of hers', () => {
+  const {db, object, house, socket, dictate, book} = openToldDays();
+  object('Лесная 9', {customer_name: 'Нина'});
+  const site = 'у соседки Нины';
+  const told = dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [], {site})();
+  book(told, {...told.start, isPlaced: true});
+  const paid = {words: 'тысячу дала', site};
+  expect(siteOfMoney(db, 'paid', paid, {id: house})?.id).toBe(house);
+});
+
 test.each([
   ['за квартиру', 0],
   ['за дачу', 1],

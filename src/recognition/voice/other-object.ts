@@ -198,11 +198,11 @@ function siteOfPayment(
   here: {id: string},
 ): {id: string} | null {
   const {words, payer, site: named} = sum;
-  if (isStranger(db, named, here, allSites(db))) return null;
+  const all = allSites(db);
+  // The payer tells whose it is only while the place leaves that open: «Лена отдала и за соседку».
+  const isNamed = isStranger(db, named, here, all) || sitesCalled(named, all).length === 1;
+  if (isNamed) return siteTold(db, named, here, all);
   const sites = payingSites(db, here);
-  // «Лена отдала и за соседку».
-  const [meant, ...more] = sitesCalled(named, sites);
-  if (meant && more.length === 0) return meant;
   const [his, ...others] = sitesOfPayer(db, sum, paidFor, sites);
   if (his)
     return [his, ...others].find(({id}) => id === here.id) ?? (others.length > 0 ? null : his);

@@ -26,7 +26,7 @@ import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
 import {hasUnbooked, included, writtenOff} from './draft';
 import {withoutRecorded} from './followed-writeoffs';
-import {moveDictation} from './other-object';
+import {moveDictation, placeOfMoney} from './other-object';
 import {sortTelling, toldBesides} from './parts';
 import {toldMoney} from './told-money';
 
@@ -309,6 +309,28 @@ test('what each new customer has paid is told with his own work', () => {
     ...result.paid!.map(one => one.site),
   ]);
   expect(paidOn.sort()).toEqual([...places].sort().map(site => [site, site]));
+});
+
+test.each([
+  ['by the place', {site: 'у Нины на Лесной'}],
+  ['by the name', {payer: 'Нина'}],
+])('who comes back after all was paid has paid for her new work, told %s', (_, said) => {
+  const books = openToldDays();
+  const {db, deps, socket} = books;
+  const his = books.object('Победы 4', {customer_name: 'Кирилл'});
+  const hers = books.object('Лесная 9', {customer_name: 'Нина'});
+  setObjectStatus(db, hers, 'done', deps);
+  const works: Told = [[socket, 5], [socket, 2, {site: 'у Нины на Лесной'}]]; // prettier-ignore
+  const paid = [{words: 'тысячу дала', sum: 1000_00, ...said}];
+  const all = days(
+    books,
+    books.dictate(NOW, works, [], {paid, warnings: ['Нина: скидка 5 %']}, his)(),
+  );
+  const places = all.map(day =>
+    day.result.paid!.map(sum => placeOfMoney(db, day, {}, 'paid', sum).objectId),
+  );
+  expect(places).toEqual([[], [hers]]);
+  expect(all.map(({result}) => result.warnings.length)).toEqual([0, 1]);
 });
 
 test.each([

@@ -42,6 +42,8 @@ type Material = VoiceOutputResult['writeoffs'][number];
 /** What was done on one day on one object. */
 interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
   object_id: string;
+  /** The object of which he tells: on a finished one nothing can stand. */
+  site_id: string;
   /** How he called an object that nobody knows. */
   unknown_site?: string;
   /** The first with work is that of the object that he spoke on. */
@@ -88,11 +90,13 @@ function partsOf(
       : !isStranger(db, site, {id: here}, sites);
     const unknown_site = isHere || meant ? undefined : asSaid(site!);
     // What is corrected is looked for everywhere.
-    const object_id = meant?.status === 'active' && !is_correction ? meant.id : here;
+    const there = is_correction ? null : meant;
+    const site_id = there?.id ?? here;
+    const object_id = there?.status === 'active' ? there.id : here;
     const isApart = is_correction && hasPlace(line);
-    const order = [isApart, object_id !== here, object_id, namedDay(work_date, saidOn)].join();
+    const order = [isApart, site_id !== here, site_id, namedDay(work_date, saidOn)].join();
     const key = [order, unknown_site ?? meant?.id].join();
-    return {key, order, object_id, unknown_site, site, work_date};
+    return {key, order, object_id, site_id, unknown_site, site, work_date};
   };
   const partOf = (line: Partial<Work>): Part => {
     const {key, ...place} = placeOf(line);
@@ -149,7 +153,7 @@ function partsOf(
   for (const line of told.buys) {
     const site = isForWarehouse(line.site) ? null : (line.site ?? told.site);
     const like = sitesLike(site, all);
-    const ofSite = sorted().find(part => like.some(({id}) => id === part.object_id));
+    const ofSite = sorted().find(part => like.some(({id}) => id === part.site_id));
     (ofSite ?? (site ? null : first) ?? partOf({site})).buys.push(line);
   }
   return sorted();
@@ -203,7 +207,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const isSeveral = parts.length > 1;
   // The day of a work is none of the payment's; that of the whole telling may be.
   const paidOn = isSeveral || !told.work_date ? (told.work_date ?? saidOn) : null;
-  const places = sites.filter(({id}) => parts.some(part => part.object_id === id));
+  const places = sites.filter(({id}) => parts.some(part => part.site_id === id));
   const names = places.map(({name}) => name).join(', ');
   const warningsOf = (place: string) =>
     told.warnings.flatMap(text => {
@@ -213,48 +217,50 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       if (!named || others.length > 0) return `${text} (об одном из объектов: ${names})`;
       // Of who had no work that day it is told once, with work: his bill will find it there.
       const worked = parts.find(({items}) => items.length > 0) ?? first;
-      return (places.includes(named) ? named.id : worked.object_id) === place ? text : [];
+      return (places.includes(named) ? named.id : worked.site_id) === place ? text : [];
     });
   // Each sum stands with what was done on its object, and what was bought with the work of its day, which uses it.
   const sums = (['paid', 'bought'] as const).flatMap(what =>
     (told[what] ?? []).map(one => {
-      const site = siteOfMoney(db, what, one, {id: first.object_id});
+      const site = siteOfMoney(db, what, one, {id: first.site_id});
       const place = asSaid(one.site ?? '');
       const called = parts.filter(({unknown_site}) => unknown_site && unknown_site === place);
-      const known = parts.filter(part => !part.unknown_site && part.object_id === site?.id);
+      const known = parts.filter(part => !part.unknown_site && part.site_id === site?.id);
       const there = called.length > 0 ? called : known;
       const day = namedDay(one.day ?? told.work_date, saidOn);
       const ofDay = there.find(({work_date}) => namedDay(work_date, saidOn) === day);
       return {what, one, part: (what === 'bought' && ofDay) || there[0] || first};
     }),
   );
-  const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
-    // A single object that isn't the chosen one is asked about.
-    const object_id = isSeveral ? meant : here;
-    listToldWorks(db, object_id, part.items.filter(isNew), deps);
-    const own = sums.filter(sum => sum.part === parts[index]);
-    const moneyOf = (what: ToldMoney) =>
-      own
-        .filter(sum => sum.what === what)
-        // When a corrected one was paid, he hasn't said.
-        .map(({one}) => ({...one, day: one.day ?? (one.was_sum ? null : paidOn)}));
-    const sums_elsewhere = sums.flatMap(sum =>
-      sum.one.sum && !own.includes(sum) ? {sum: sum.one.sum, object_id: sum.part.object_id} : [],
-    );
-    const items = object_id === here ? part.items : worksOn(db, object_id, part.items);
-    const money = {paid: moneyOf('paid'), bought: moneyOf('bought'), sums_elsewhere};
-    // In restored books, too, each is told from the others by its words.
-    const mark = isSeveral ? ` (${index + 1}/${parts.length})` : '';
-    // The room of today's work says nothing of yesterday's that is corrected, unless another one was wrong.
-    const isOfRoom =
-      !part.items.every(isCorrection) ||
-      told.items.every(line => isCorrection(line) || line.room) ||
-      part.items.some(({was_room}) => was_room);
-    const room = isOfRoom ? told.room : null;
-    const whole = {...told, ...money, room, warnings: warningsOf(meant)};
-    const result = {...whole, ...part, items, transcript: told.transcript + mark};
-    return {object_id, result, unknown_site};
-  });
+  const answers = parts.map(
+    ({order: _, object_id: meant, site_id, unknown_site, ...part}, index) => {
+      // A single object that isn't the chosen one is asked about.
+      const object_id = isSeveral ? meant : here;
+      listToldWorks(db, object_id, part.items.filter(isNew), deps);
+      const own = sums.filter(sum => sum.part === parts[index]);
+      const moneyOf = (what: ToldMoney) =>
+        own
+          .filter(sum => sum.what === what)
+          // When a corrected one was paid, he hasn't said.
+          .map(({one}) => ({...one, day: one.day ?? (one.was_sum ? null : paidOn)}));
+      const sums_elsewhere = sums.flatMap(sum =>
+        sum.one.sum && !own.includes(sum) ? {sum: sum.one.sum, object_id: sum.part.site_id} : [],
+      );
+      const items = object_id === here ? part.items : worksOn(db, object_id, part.items);
+      const money = {paid: moneyOf('paid'), bought: moneyOf('bought'), sums_elsewhere};
+      // In restored books, too, each is told from the others by its words.
+      const mark = isSeveral ? ` (${index + 1}/${parts.length})` : '';
+      // The room of today's work says nothing of yesterday's that is corrected, unless another one was wrong.
+      const isOfRoom =
+        !part.items.every(isCorrection) ||
+        told.items.every(line => isCorrection(line) || line.room) ||
+        part.items.some(({was_room}) => was_room);
+      const room = isOfRoom ? told.room : null;
+      const whole = {...told, ...money, room, warnings: warningsOf(site_id)};
+      const result = {...whole, ...part, items, transcript: told.transcript + mark};
+      return {object_id, result, unknown_site};
+    },
+  );
   // What yesterday has really taken is there today.
   const [corrections, rest] = [true, false].map(is =>
     answers.filter(({result}) => isCorrecting(result) === is),
