@@ -69,6 +69,10 @@ function likeness(called: string, site: Site): number {
 /** Whether he names the object or its customer. */
 export const speaksOf = (said: string, site: Site): boolean => likeness(said, site) > 0;
 
+/** «Не у Павла, а у Галины»: he names both, and hers is right. */
+export const isNamedWrong = (said: string, right: Said, site: Site): boolean =>
+  Boolean(right) && speaksOf(said, site) && !speaksOf(right!, site);
+
 const PLACES = /(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu;
 /** «У Вали», or «у тёти Вали». */
 const PEOPLE = /(?:^|\s)[Уу]\s+(?:\p{Ll}+\s+)?(\p{Lu}\p{L}{2,})/gu;

@@ -15,7 +15,13 @@ import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
-import {formToCorrect, mayBeObjectPrice, movedAlong, toldBefore} from './corrections';
+import {
+  finishedTarget,
+  formToCorrect,
+  mayBeObjectPrice,
+  movedAlong,
+  toldBefore,
+} from './corrections';
 import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
 import {isCorrected} from './put-right';
@@ -53,6 +59,10 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const right = isPlace ? corrects?.room && line.room : figure;
   const change = isPrice ? `${formatRub(price)} → ${figure}` : told && changeOf(told, unit);
   const [along] = useDbQuery(() => movedAlong(db, line, told), [db, line, told]);
+  const [target] = useDbQuery(
+    () => finishedTarget(db, dictation, line, told),
+    [db, dictation, line, told],
+  );
   // Its record may be one that is just being deleted.
   usePendingDelete();
   const isDone = isCorrected(db, line);
@@ -109,6 +119,16 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
           )}
           {told && told.object_id !== dictation.object.id && (
             <Muted>{`Запись стоит на «${told.object}», а не на «${dictation.object.name}». Если объект там неверный, смените его в ней.`}</Muted>
+          )}
+          {target && (
+            <>
+              <Muted>{`«${target.name}» завершён. Чтобы перенести туда запись, сначала верните его в работу.`}</Muted>
+              <Button
+                title={`Открыть «${target.name}»`}
+                kind="secondary"
+                onPress={() => router.push({pathname: '/object/[id]', params: {id: target.id}})}
+              />
+            </>
           )}
           {along.length > 0 && (
             <Muted>{`В этой записи есть и другие работы: ${along.join(', ')}. Чтобы они остались как есть, уберите из неё «${name}» и сохраните: эта работа останется здесь, проведёте её отдельно.`}</Muted>

@@ -7,6 +7,7 @@ import {outputInput} from '#/entry/output/output-state';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {getJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {setObjectStatus} from '#/ledger/objects/objects';
 import {asSaved, deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {createOutput, listOutputs} from '#/ledger/output/outputs';
@@ -21,6 +22,7 @@ import type {ToldBefore} from './corrections';
 import {
   closeDone,
   closePutOff,
+  finishedTarget,
   formToCorrect,
   mayBeObjectPrice,
   movedAlong,
@@ -167,6 +169,25 @@ test('«не дома, а в гараже» means no older work of the garage, a
   );
   updateOutput(db, record, asSaved(getOutputForEdit(db, record)!), deps);
   expect(closeDone(db, job.id, deps)).toBe(false);
+});
+
+test('«не в гараже, а у Галины», told at home, means what stands on the garage', () => {
+  const {db, deps, object, garage, socket, garageSocket, dictate, book} = openToldDays();
+  const hers = object('Чехова 10', {customer_name: 'Галина'});
+  book(dictate('2026-03-09T17:00:00.000Z', [[garageSocket, 1]], [], {}, garage)());
+  book(dictate('2026-03-10T17:00:00.000Z', [[socket, 1]], [])());
+  const wrong: Told = [[socket, 0, {is_correction: true}]];
+  const told = {
+    transcript: 'Розетка была не в гараже, а у Галины на Чехова',
+    site: 'у Галины на Чехова',
+  };
+  const day = dictate('2026-03-11T17:00:00.000Z', wrong, [], told)();
+  const {known, clear} = toldBefore(db, day, day.start.items[0]!);
+  expect([clear, ...known].map(one => one?.object)).toEqual(['Гараж', 'Гараж', 'Дом']);
+  const target = () => finishedTarget(db, day, day.start.items[0]!, clear)?.id;
+  expect(target()).toBeUndefined();
+  setObjectStatus(db, hers, 'done', deps);
+  expect(target()).toBe(hers);
 });
 
 test('a draft that is booked as it was told puts no other record right', () => {

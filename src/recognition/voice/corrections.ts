@@ -1,11 +1,21 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
-import {daysSince, kopecksToInput, localNoon, roundQty, siteMeant, totalQty} from '#/domain';
+import {
+  daysSince,
+  inPassing,
+  isNamedWrong,
+  kopecksToInput,
+  localNoon,
+  roundQty,
+  siteMeant,
+  totalQty,
+} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {capturedOn, discardJob, listJobs, liveJob, namedDay} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import {allSites, siteOfTelling} from '#/ledger/output/told-site';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -81,11 +91,17 @@ export function toldBefore(
   const {object, result, isCrewObject} = dictation;
   const {room: wrongRoom, day: wrongDay} = line.corrects ?? {};
   const isWrong = isMisplaced(dictation, line) && atWrongPlace(db, dictation, line);
-  const site = (!isWrong && siteMeant(result.site, object, allSites(db))) || object;
+  const sites = allSites(db);
+  const said = inPassing(result.transcript);
+  const named = isWrong
+    ? sites.filter(site => isNamedWrong(said, result.site, site))
+    : [siteMeant(result.site, object, sites) ?? object];
+  const meant = named.length > 0 ? named : [object];
   const room = wrongRoom ?? line.room ?? result.room;
   const day = wrongDay ?? result.work_date;
   // Each object has its own prices.
-  const isOnSite = (one: ToldSoFar) => one.object_id === site.id && (!isWrong || isWrong(one));
+  const isOnSite = (one: ToldSoFar) =>
+    meant.some(({id}) => id === one.object_id) && (!isWrong || isWrong(one));
   const isThere = (one: ToldSoFar) => !line.spoken || isOnSite(one);
   const recorded = toldSoFar(db, dictation, line).filter(isThere);
   // Another customer's record may have the figure by chance. Who names none says that the object was wrong.
@@ -114,6 +130,18 @@ export function toldBefore(
     (isOnSite(first) || (first.likelihood > 1 && !found.some(one => one.isNear))) &&
     (line.isTotal || first.likelihood > (second?.likelihood ?? 0));
   return {known: found.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
+}
+
+/** The object to which the record belongs, where it can't be chosen there before it is in work again. */
+export function finishedTarget(
+  db: Database,
+  dictation: Dictation,
+  line: ToldLine,
+  told: Pick<ToldSoFar, 'object_id'> | undefined,
+): BuildingObject | null {
+  if (!told || !isMisplaced(dictation, line)) return null;
+  const right = siteMeant(dictation.result.site, {id: told.object_id}, allSites(db));
+  return right?.status === 'active' ? null : right;
 }
 
 /** The works that would go to the right room or day, too, if the record went there: only one of them was wrong. */

@@ -13,6 +13,7 @@ import {
   daysBeside,
   inPassing,
   isAboutSum,
+  isNamedWrong,
   kopecks,
   localDay,
   nearestKopeck,
@@ -205,12 +206,11 @@ function paidWrongly(
 ): Entered[] {
   const {words, payer, site: called} = told;
   if (!/(?<!\p{L})не\s/iu.test(words)) return [];
-  const isWrong = (right: string | null | undefined, part: BuildingObject) =>
-    right && speaksOf(words, part) && !speaksOf(right, part);
   const others = sites.flatMap(site => {
     const customer = {...site, name: '', address: null};
     const place = {...site, customer_name: null};
-    return isWrong(payer, customer) || isWrong(called, place) ? site.id : [];
+    const isWrong = isNamedWrong(words, payer, customer) || isNamedWrong(words, called, place);
+    return isWrong ? site.id : [];
   });
   const isTheirs = ({object_id}: Entered) => others.includes(object_id ?? '');
   return paymentsOf(db, {...told, day, days: CORRECTED_WITHIN}).filter(isTheirs);
