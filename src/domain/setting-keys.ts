@@ -39,6 +39,7 @@ const TRAITS = {
   cloud_backup_consent_version: ['phone', 'lasting'],
   audit_dismissed: [],
   accepted_prices: [],
+  materials_apart: [],
   replaced_prices: [],
   import_consumed_ids: ['phone', 'lasting'],
   backup_dir_uri: ['phone', 'lasting'],

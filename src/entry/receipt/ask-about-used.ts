@@ -13,7 +13,7 @@ function perhapsUsed(
     ({id, stock_qty}) => stock_qty < 0 && !lines.some(({target}) => target === id),
   );
   return lines.flatMap(line => {
-    const isNew = line.target === 'new' && !line.corrects;
+    const isNew = line.target === 'new' && !line.corrects && !line.unlike;
     const [card] = isNew ? similarMaterials(line.name, lacking) : [];
     return card ? {line, card} : [];
   });
@@ -24,22 +24,22 @@ export function askAboutUsed(
   lines: readonly ReceiptLine[],
   materials: readonly ListedMaterial[],
   goOn: (lines: readonly ReceiptLine[]) => void,
-  refused: readonly number[] = [],
 ): void {
-  const [found] = perhapsUsed(lines, materials).filter(({line}) => !refused.includes(line.key));
+  const [found] = perhapsUsed(lines, materials);
   if (!found) return goOn(lines);
   const {line, card} = found;
-  const join = () => {
-    const joined = lines.map(one => (one === line ? onCard(one, card.id, materials) : one));
-    askAboutUsed(joined, materials, goOn, refused);
-  };
-  const keep = () => askAboutUsed(lines, materials, goOn, [...refused, line.key]);
+  const take = (answered: ReceiptLine) => () =>
+    askAboutUsed(
+      lines.map(one => (one === line ? answered : one)),
+      materials,
+      goOn,
+    );
   appAlert(
     `«${line.name}» - это «${card.name}»?`,
     `«${card.name}»: списано на ${qtyWithUnit(-card.stock_qty, card.unit)} больше, чем пришло.`,
     [
-      {text: 'Это он', onPress: join},
-      {text: 'Новый материал', onPress: keep},
+      {text: 'Это он', onPress: take(onCard(line, card.id, materials))},
+      {text: 'Новый материал', onPress: take({...line, unlike: card.id})},
       {text: 'Отмена', style: 'cancel'},
     ],
   );

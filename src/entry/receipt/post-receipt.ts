@@ -105,12 +105,20 @@ export function expenseOf(
 }
 
 function purchaseLine(line: ReceiptLine): PurchaseLine {
-  const {name, printed: written_name = name, unit, target, consumable, perPack: pack} = line;
+  const {
+    name,
+    printed: written_name = name,
+    unit,
+    target,
+    consumable,
+    perPack: pack,
+    unlike,
+  } = line;
   const figures = readLine(line)!;
   forRow(name, () => lineAmountToStore(figures.qty, figures.price));
   const card =
     target === 'new'
-      ? {new_material: {name, unit, is_consumable: consumable}}
+      ? {new_material: {name, unit, is_consumable: consumable}, unlike}
       : {material_id: target};
   return {...card, ...figures, written_unit: unitOf(line), written_name, pack};
 }

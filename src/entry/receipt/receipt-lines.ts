@@ -61,6 +61,8 @@ export interface ReceiptLine {
   target: string;
   /** The kind of a new material. */
   consumable: boolean;
+  /** The card that a new one isn't, as he has said. */
+  unlike?: string;
   /** What one package holds, as long as the quantity is counted in packages. */
   perPack: number | null;
   packs: string;

@@ -18,6 +18,7 @@ import {placeToStore} from '#/ledger/objects/place-to-store';
 import {enterInPast} from '#/ledger/past/corrections';
 import {givenInstead} from '#/ledger/past/history';
 import {pricedStock} from '#/ledger/stock/bought';
+import {keepApart} from '#/ledger/stock/kept-apart';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {
   createMaterial,
@@ -35,6 +36,8 @@ import {settlePlaces} from './place-taken';
 export interface PurchaseLine {
   material_id?: string | null;
   new_material?: MaterialCard | null;
+  /** The card that the new one isn't, as the user has said. */
+  unlike?: string;
   qty: Quantity;
   price: Money;
   /** In which the quantity counts, where nobody has counted it in the unit of the card. */
@@ -154,11 +157,12 @@ export function withNewCards(
   deps: ServiceDeps,
 ): PurchaseLine[] {
   const made = new Map<string, string>();
-  return items.map(({new_material: card, ...line}) => {
+  return items.map(({new_material: card, unlike, ...line}) => {
     if (!card) return line;
     const key = JSON.stringify([normalizeName(card.name), card.unit, card.is_consumable]);
     const material_id = made.get(key) ?? createMaterial(tx, card, deps);
     made.set(key, material_id);
+    if (unlike) keepApart(tx, {id: material_id}, {id: unlike}, deps);
     return {...line, material_id};
   });
 }

@@ -28,6 +28,7 @@ import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {reserveOf, reserveOfPerson, TAKE_BACK} from '#/ledger/crews/reserve';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {boughtAmong} from './bought';
+import {withoutKeptApart} from './kept-apart';
 import type {Material} from './materials';
 import {isBrigadeMaterial} from './materials';
 import type {PlaceId} from './places';
@@ -102,7 +103,7 @@ function foundElsewhere(db: Database, place: PlaceId, material: Named): string |
     coming ??
     (there && hasOtherDevice(db) ? there + orElse(PERHAPS_THERE) : there) ??
     broughtByCustomer(db, place, material) ??
-    underOtherName([material], ownStock(db, null, place ? undefined : material))
+    perhapsNamed(db, material, ownStock(db, null, place ? undefined : material))
   );
 }
 
@@ -285,7 +286,10 @@ export function onOtherObject(
 
 /** On the object itself, under the name of a receipt. */
 export const lyingAs = (db: Database, place: PlaceId, material: Named): string | null =>
-  place ? underOtherName([material], ownStock(db, place)) : null;
+  place ? perhapsNamed(db, material, ownStock(db, place)) : null;
+
+const perhapsNamed = (db: Database, material: Named, cards: ReturnType<typeof ownStock>) =>
+  underOtherName([material], withoutKeptApart(db, material, cards));
 
 /** Of what the user never buys himself. */
 function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): string | null {
