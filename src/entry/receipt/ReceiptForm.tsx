@@ -219,6 +219,12 @@ function FilledReceipt({
         />
         <DateField label="Дата документа" state={date} />
         <Warning text={(place === null && placeNote) || wanted} />
+        {place === null && placeNote && !isMaterial && (
+          <Muted>
+            Расходы из чека останутся без объекта. Если их оплачивает заказчик, сначала верните
+            объект в работу и выберите его здесь.
+          </Muted>
+        )}
         <PlaceChoice
           label="Куда: склад или объект"
           none="На склад"
