@@ -14,6 +14,7 @@ import {openDictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {changedLine} from '#/ui/kit/line-key';
 import {staleWriteoffs, withWorks} from './followed-writeoffs';
+import {toldMoney} from './told-money';
 import {
   customerTold,
   moveDictation,
@@ -314,6 +315,23 @@ test.each<[string, object, object, string | null]>([
   const {objectId, site} = placeOfMoney(db, dictation, {}, told, {words: 'триста', ...sum});
   const known = listObjects(db, ['done']).find(({id}) => id === objectId)?.name;
   expect([known, site]).toEqual(name ? [name, undefined] : [undefined, 'у Галины']);
+});
+
+test.each(['paid', 'bought'] as const)('what was %s stands where he has put the day', told => {
+  const {db, deps, object, socket, dictate} = openToldDays();
+  const there = object('Мира 3', {customer_name: 'Пётр'});
+  const site = 'у Леонида на Мира 3';
+  const sum = {words: 'восемьсот', sum: 800_00, site};
+  const day = dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [], {site, [told]: [sum]})();
+  const place = () => {
+    const now = openDictation(db, day.job.id)!;
+    const at = {day: '2026-03-09', objectId: now.object.id};
+    const [entry] = toldMoney(db, now.result, told, at, now.start);
+    return placeOfMoney(db, now, now.start, told, entry!).objectId;
+  };
+  expect(place()).toBeUndefined();
+  moveDictation(db, day, day.start, there, deps);
+  expect(place()).toBe(there);
 });
 
 test.each([

@@ -269,18 +269,25 @@ export function toldMoney(
   {
     items,
     work_date,
+    site,
     sums_elsewhere = [],
     ...result
-  }: Pick<VoiceOutputResult, 'items' | 'work_date' | 'sums_elsewhere' | ToldMoney>,
+  }: Pick<VoiceOutputResult, 'items' | 'work_date' | 'site' | 'sums_elsewhere' | ToldMoney>,
   told: ToldMoney,
   {day, objectId, toldAt = ''}: {day: string; objectId: string; toldAt?: string},
-  {wentToEnter = {}, paidLater = []}: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater'>,
+  {
+    wentToEnter = {},
+    paidLater = [],
+    isPlaced,
+  }: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater' | 'isPlaced'>,
 ): ToldEntry[] {
   // An answer without the field leaves it open what was meant where no work was heard.
   const isOpen = told === 'paid' && items.length === 0;
   // What was put off may have come in parts since.
   const byWhen = ({words}: ToldSum) => (paidLater.includes(words) ? undefined : day);
-  const heard: ToldSum[] = result[told] ?? (isOpen ? [{words: ''}] : []);
+  const sums: ToldSum[] = result[told] ?? (isOpen ? [{words: ''}] : []);
+  // By now he has said which object he calls so.
+  const heard = sums.map(one => (isPlaced && one.site === site ? {...one, site: null} : one));
   const said: (ToldSum & Pick<ToldEntry, 'before'>)[] =
     told === 'paid' ? heard.map(one => newlyPaid(db, one, {id: objectId}, byWhen(one))) : heard;
   const taken = new Set<string>();

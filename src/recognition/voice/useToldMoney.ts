@@ -91,7 +91,7 @@ export function useToldMoney(
     const here = siteOfTelling(db, dictation, {isPlaced}) ?? dictation.object;
     const told = (what: ToldMoney) => {
       const at = {day: said, objectId: here.id, toldAt: job.created_at};
-      const found = toldMoney(db, result, what, at, {wentToEnter, paidLater});
+      const found = toldMoney(db, result, what, at, {wentToEnter, paidLater, isPlaced});
       return found.map(entry => {
         const place = placeOfMoney(db, dictation, {isPlaced}, what, entry);
         const sum = entry.sum ?? billPaid(db, entry, place.objectId);
