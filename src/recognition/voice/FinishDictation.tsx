@@ -5,6 +5,7 @@ import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
 import {formatRub, inQuotes, isFarOff, localDay, parseRubles} from '#/domain';
 import {discardJob} from '#/ledger/jobs/jobs';
+import {siteOfTelling} from '#/ledger/output/told-site';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {onBackground} from '#/platform/app-state';
@@ -84,7 +85,15 @@ export function FinishDictation({
   const warnings = issues.map(issue => issue.text);
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
-  const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
+  const {isMoneyOnly, isPlaced} = draft;
+  // Money stands where he has said, whatever object he had to press for the recording.
+  const [paidFor] = useDbQuery(
+    () => (isMoneyOnly ? siteOfTelling(db, dictation, {isPlaced}) : null),
+    [db, dictation, isMoneyOnly, isPlaced],
+    {still: true},
+  );
+  const {id: shownId} = paidFor ?? dictation.object;
+  const objectRoute = {pathname: '/object/[id]', params: {id: shownId}} as const;
   const goBack = () => leave(objectRoute);
   const leaveFor = useGoOn();
   const goOn = () =>
