@@ -93,6 +93,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const db = useWorkspaceDb();
   const {object, result, start} = dictation;
   const {draft, date, ...form} = useVoiceDraft(dictation);
+  const {change} = form;
   const coming = useComingPhotos();
   const told = useToldMoney(dictation, draft, form.goToEnter);
   const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id], {
@@ -126,9 +127,10 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const move = useCallback(
     (objectId: string | null) => {
       if (!objectId) return;
+      if (objectId === object.id) return change({isPlaced: true});
       if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
     },
-    [db, dictation, draft, onMoved],
+    [db, dictation, draft, object.id, change, onMoved],
   );
   const askForObject = useNewObject(move);
   const siteDoubt = useSiteDoubt(dictation, draft, move, askForObject);
