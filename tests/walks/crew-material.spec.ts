@@ -211,8 +211,6 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await joinByLink(worker, await inviteCrew(owner, 'Новички'));
     await openCrew(owner, 'Новички');
     await button(owner, 'Материал у бригады').click();
-    await expect(button(owner, 'Остаток у «Электрики»')).toBeVisible();
-    await button(owner, 'Остаток у «Электрики»').click();
     await expectShown(owner, 'передано 45 · списано 12 · возвращено 28 · у бригады 5 м');
   });
 });

@@ -59,7 +59,7 @@ export function CrewMaterialScreen({id}: {id: string}) {
           вы списываете и перемещаете только «на объекте − у бригады».
         </Muted>
       </Card>
-      {crew.kind === 'member' && <LeftWithRevoked crews={model.revokedHolders} />}
+      {crew.kind === 'member' && <LeftWithGone crews={model.goneHolders} />}
       {enabled && team.space && crew.kind === 'member' ? (
         <GiveCard crew={crew} model={model} />
       ) : (
@@ -87,15 +87,12 @@ function NoCrew({team: {loaded, loadError, load}}: Pick<CrewMaterial, 'team'>) {
   );
 }
 
-/** Who is invited anew is a new crew, and what he holds still stands on the card of the old one. */
-function LeftWithRevoked({crews}: {crews: CrewMaterial['revokedHolders']}) {
+/** Who joins again with another account is a stranger, and what he holds stands on the card of the old crew. */
+function LeftWithGone({crews}: {crews: CrewMaterial['goneHolders']}) {
   if (crews.length === 0) return null;
   return (
     <Card>
-      <Body>
-        Ваш материал числится за бригадой с отозванным доступом. Если это тот же работник с тем же
-        аккаунтом, он списывает его и дальше. Если нет, заберите остаток там.
-      </Body>
+      <Body>Ваш материал числится за бригадой с отозванным доступом: заберите остаток там.</Body>
       {crews.map(({id, label}) => (
         <Button
           key={id}

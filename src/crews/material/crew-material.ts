@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {formatQty, qtyWithUnit, roundQty} from '#/domain';
+import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
 import {getObject} from '#/ledger/objects/objects';
@@ -10,7 +11,9 @@ import {handoversEnabled, listHandovers} from '#/team/owner/handovers/handover-r
 
 const CANCEL = 'Отменить передачу';
 
-export function readCrewMaterial(db: Database, memberId: string) {
+/** Also what the same person was given as another crew: he holds it still. */
+export function readCrewMaterial(db: Database, crew: string) {
+  const memberId = crewsOfPerson(db, crew);
   return {
     summary: givenSummary(db, {memberId}),
     handovers: listHandovers(db, {memberId}),

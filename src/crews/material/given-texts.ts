@@ -30,8 +30,8 @@ export function rejectedLine({rejected_writeoffs: qty, unit}: GivenMaterial): st
 }
 
 export function returnStatusLine({status, reason, error}: MemberReturn): string {
-  if (status === 'queued' && error) return `не отправлено: ${error}`;
-  return `${labelOf(status)}${reason ? ` - ${reason}` : ''}${error ? ` · ${error}` : ''}`;
+  if (error) return `не отправлено: ${error}`;
+  return `${labelOf(status)}${reason ? ` - ${reason}` : ''}`;
 }
 
 export function finishedLine({created_at, parsed, status, reason}: MemberHandover): string {

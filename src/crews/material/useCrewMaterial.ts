@@ -5,10 +5,12 @@ import {DomainError} from '#/db/domain-error';
 import {localDay} from '#/domain';
 import {memberHasGiven} from '#/ledger/crews/reserve';
 import type {GivenRow} from '#/server/formats/team/handovers';
+import {goneCrews} from '#/team/crews/crew-rows';
 import {requestTeamRetry, teamExclusive} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import type {GiveInput} from '#/team/owner/handovers/gives';
 import {cancelHandover, createHandover} from '#/team/owner/handovers/gives';
+import {givenToPerson} from '#/team/owner/handovers/held-by-person';
 import {decideReturn, takeBackRemainder} from '#/team/owner/handovers/returns';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {showError} from '#/ui/errors/show-error';
@@ -35,8 +37,8 @@ export function useCrewMaterial(id: string) {
     if (account === null) return;
     const space = await ensureSpace();
     await teamExclusive(() => syncHandovers(db, api(), space, seedDeps)).catch(ignore);
-    const given = await api().given(space, id).catch(ignore);
-    setBalances(given?.rows ?? null);
+    const given = await givenToPerson(db, api(), space, id).catch(ignore);
+    setBalances(given ?? null);
   }, [account, api, db, ensureSpace, id]);
   useEffect(() => void load().catch(showError), [load]);
   const refresh = useTeamLive({askServer: () => load().catch(ignore)});
@@ -55,7 +57,7 @@ export function useCrewMaterial(id: string) {
     ...local,
     team,
     crew: team.rows.find(row => row.id === id),
-    revokedHolders: team.rows.filter(row => row.kind === 'revoked' && memberHasGiven(db, row.id)),
+    goneHolders: goneCrews(team.rows).filter(row => memberHasGiven(db, row.id)),
     balances,
     refresh,
     /** The button whose action is under way. */

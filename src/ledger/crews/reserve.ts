@@ -96,6 +96,25 @@ export function reserveOfPerson(
   return reserveOf(db, objectId, materialId, crewsOfPerson(db, crew));
 }
 
+/** Under which of his crews he holds so much, this one first. What nobody holds is this one's, too. */
+export function sharesOfPerson(
+  db: Database,
+  objectId: string,
+  materialId: string,
+  crew: string,
+  part: keyof CrewReserve,
+  qty: Quantity,
+) {
+  let left = qty;
+  const shares = crewsOfPerson(db, crew).map(member_id => {
+    const share = Math.min(left, reserveOf(db, objectId, materialId, member_id)[part]);
+    left = roundQty(left - share);
+    return {member_id, qty: share};
+  });
+  shares[0]!.qty = roundQty(shares[0]!.qty + left);
+  return shares.filter(share => share.qty > 0);
+}
+
 export function reservedOwnTotal(db: Database, materialId: string): Quantity {
   const total = db
     .select({qty: inAll})
@@ -121,7 +140,7 @@ export function hasReserve(db: Database, materialId: string): boolean {
 /** Whether the crew still holds anything that the owner gave it, on any object or on one of these. */
 export function memberHasGiven(
   db: Database,
-  memberId: string,
+  memberId: string | readonly string[],
   objectIds?: readonly string[],
 ): boolean {
   const {member_id, object_id} = brigadeGiven;
@@ -129,7 +148,7 @@ export function memberHasGiven(
   const total = db
     .select({qty: inAll})
     .from(brigadeGiven)
-    .where(and(eq(member_id, memberId), there))
+    .where(and(isOneOf(member_id, [memberId].flat()), there))
     .get();
   return (total?.qty ?? 0) > 0.0005;
 }
@@ -185,6 +204,7 @@ export function moveGiven(db: Database, fromId: string, toId: string, now: strin
     .run();
 }
 
+/** By crew and material, or by material alone for the crews that are asked for. */
 export function givenSummary(
   db: Database,
   filter: {memberId?: string | readonly string[]; objectId?: string | null} = {},
@@ -214,7 +234,10 @@ export function givenSummary(
         filter.objectId ? eq(brigadeGiven.object_id, filter.objectId) : undefined,
       ),
     )
-    .groupBy(brigadeGiven.member_id, brigadeGiven.object_id, brigadeGiven.material_id)
+    .groupBy(
+      ...(filter.memberId ? [] : [brigadeGiven.member_id]),
+      ...[brigadeGiven.object_id, brigadeGiven.material_id],
+    )
     .all();
   return lines
     .map(line => ({

@@ -42,7 +42,7 @@ async function continueInTurn(
   }
   for (const member of members) {
     const {id} = member;
-    const before = member.revoked_at ? undefined : earlierCrews(members, member)[0];
+    const before = member.revoked_at ? undefined : otherCrews(members, member)[0];
     if (!before || continued(db)[id] === 'done') continue;
     const note = (state: 'begun' | 'done') =>
       setJsonSetting(db, 'crews_continued', {...continued(db), [id]: state}, deps);
@@ -66,17 +66,18 @@ function noticeOf({name}: Member): string {
   return `${crew} снова работает у вас: она начала с прежних расценок и условий по материалам`;
 }
 
-/** The crews that he was, the last one first. */
-function earlierCrews(members: readonly Member[], {id, account_id}: Member): Member[] {
+/** What else he was or is, the last one first. He can join again only after his access has ended. */
+function otherCrews(members: readonly Member[], {id, account_id}: Member): Member[] {
+  const endOf = ({revoked_at}: Member) => Date.parse(revoked_at ?? '9999-12-31');
   return members
-    .filter(member => member.id !== id && member.account_id === account_id && member.revoked_at)
-    .sort((a, b) => Date.parse(b.revoked_at!) - Date.parse(a.revoked_at!));
+    .filter(member => member.id !== id && member.account_id === account_id)
+    .sort((a, b) => endOf(b) - endOf(a));
 }
 
 export function formerCrews(members: readonly Member[]): FormerCrews {
   const joinedAgain = members.flatMap(member => {
-    const former = member.revoked_at ? [] : earlierCrews(members, member);
-    return former.length > 0 ? [[member.id, former.map(({id}) => id)] as const] : [];
+    const others = otherCrews(members, member);
+    return others.length > 0 ? [[member.id, others.map(({id}) => id)] as const] : [];
   });
   return Object.fromEntries(joinedAgain);
 }

@@ -1,6 +1,14 @@
 import {expect, it, test} from 'vitest';
 import type {Invite, Member} from '#/server/formats/team/crews';
-import {brigadeMapOf, crewRows, crewStatus, freeColor, freeSlots, sameObjects} from './crew-rows';
+import {
+  brigadeMapOf,
+  crewRows,
+  crewStatus,
+  freeColor,
+  freeSlots,
+  goneCrews,
+  sameObjects,
+} from './crew-rows';
 
 const EXPIRY = new Date(2026, 2, 5, 0, 7).toISOString();
 
@@ -41,6 +49,18 @@ it('gives a revoked crew neither a colour nor a mark on objects', () => {
     ],
     shed: [north],
   });
+});
+
+test('who joined again isn’t gone', () => {
+  const rows = crewRows(
+    [
+      member('before', {revoked_at: EXPIRY}),
+      member('stranger', {revoked_at: EXPIRY, account_id: 3}),
+      member('again'),
+    ],
+    [invite('asked')],
+  );
+  expect(goneCrews(rows).map(({id}) => id)).toEqual(['stranger']);
 });
 
 test.each([

@@ -40,6 +40,12 @@ export function liveCrews(rows: readonly CrewRow[]): CrewRow[] {
   return rows.filter(row => row.kind !== 'revoked');
 }
 
+/** Whoever has joined again keeps what he was given, as the crew that he is now. */
+export function goneCrews(rows: readonly CrewRow[]): CrewRow[] {
+  const atWork = new Set(liveCrews(rows).map(({account}) => account));
+  return rows.filter(({kind, account}) => kind === 'revoked' && !atWork.has(account));
+}
+
 export function freeSlots(rows: readonly CrewRow[]): number {
   return Math.max(0, MAX_BRIGADES - liveCrews(rows).length);
 }

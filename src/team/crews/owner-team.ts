@@ -6,6 +6,7 @@ import {objects} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {formatRub, inRussian, localDay, tellApart} from '#/domain';
 import {Listeners} from '#/domain/waiting/listeners';
+import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {memberHasGiven, TAKE_BACK} from '#/ledger/crews/reserve';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {TeamApi} from '#/server/client/team/team-api';
@@ -247,7 +248,7 @@ export class OwnerTeam {
     const unbilled = this.unbilledOf(row, closed ?? row.objects);
     return [
       ...(unbilled > 0 ? [unbilledText(unbilled)] : []),
-      ...(memberHasGiven(this.phone.db, row.id, closed)
+      ...(memberHasGiven(this.phone.db, crewsOfPerson(this.phone.db, row.id), closed)
         ? [stillGivenText(closed ? 'этого' : 'отзыва')]
         : []),
     ];

@@ -94,9 +94,15 @@ export function changeReturn(
 }
 
 /** A refused return lies on the object again, and its notice says why. */
-export function putBack(db: Database, refused: MemberReturn, why: string, deps: ServiceDeps): void {
+export function putBack(
+  db: Database,
+  refused: MemberReturn,
+  why: string,
+  deps: ServiceDeps,
+  advice = '',
+): void {
   const now = deps.now();
   moveLines(db, refused.object_id, refused.parsed, 'in', deps);
-  const notice = `${why} - материал снова на объекте`;
+  const notice = `${why} - материал снова на объекте${advice}`;
   changeReturn(db, refused.id, {restored_at: now, notice}, now);
 }

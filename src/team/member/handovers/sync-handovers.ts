@@ -5,12 +5,13 @@ import {immediately} from '#/db/immediately';
 import {TEAM_PASS_DEADLINE_MS, withDeadline} from '#/domain/waiting/deadline';
 import {SerialChain} from '#/domain/waiting/serial-chain';
 import {memberHandover, memberReturn} from '#/ledger/crews/member-handovers';
+import {TAKE_BACK} from '#/ledger/crews/reserve';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
 import {sentLength} from '#/server/formats/team/rows';
 import {withoutCapture} from '#/sync/capture/state';
 import {idsUnder} from '#/sync/name-ids';
-import {errorText, hasNoRoom, ifOffered, outcomeOf} from '#/sync/pass/failures';
+import {errorStatus, errorText, hasNoRoom, ifOffered, outcomeOf} from '#/sync/pass/failures';
 import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {readPages} from '#/sync/pass/pages';
 import {NO_ROOM} from '#/team/member/membership';
@@ -121,7 +122,7 @@ export async function sendReturns(
     immediately(db, tx => {
       if ('answer' in outcome) takeAnswer(tx, id, outcome.answer, deps);
       else if (hasNoRoom(outcome.refusal)) noteWait(tx, id, deps);
-      else takeRefusal(tx, id, errorText(outcome.refusal), deps);
+      else takeRefusal(tx, id, outcome.refusal, deps);
     });
     if ('answer' in outcome) sent++;
   }
@@ -139,11 +140,16 @@ function noteWait(db: Database, id: string, deps: ServiceDeps): void {
   if (memberReturn(db, id)?.error !== NO_ROOM) changeReturn(db, id, {error: NO_ROOM}, deps.now());
 }
 
-function takeRefusal(db: Database, id: string, error: string, deps: ServiceDeps): void {
+/** Of who has joined again the server takes only what he was given since, and his phone can't tell that apart. */
+const GIVEN_BEFORE = `. Выданное до нового приглашения забирает сам заказчик: ${TAKE_BACK}`;
+
+function takeRefusal(db: Database, id: string, refusal: unknown, deps: ServiceDeps): void {
   const row = memberReturn(db, id);
   if (row?.status !== 'queued') return;
-  withoutCapture(db, () => putBack(db, row, `Возврат не принят: ${error}`, deps));
-  changeReturn(db, id, {status: 'rejected', error}, deps.now());
+  const text = errorText(refusal);
+  const advice = errorStatus(refusal) === 409 ? GIVEN_BEFORE : '';
+  withoutCapture(db, () => putBack(db, row, `Возврат не принят: ${text}`, deps, advice));
+  changeReturn(db, id, {status: 'rejected', error: text + advice}, deps.now());
 }
 
 function applyEach(

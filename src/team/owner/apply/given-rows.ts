@@ -4,10 +4,9 @@ import {writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {MaterialQty, Quantity} from '#/domain';
 import {allocateGiven, roundQty} from '#/domain';
-import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {RecordRef} from '#/ledger/crews/origins';
 import type {CrewReserve} from '#/ledger/crews/reserve';
-import {addGiven, reserveOf, reserveOfPerson} from '#/ledger/crews/reserve';
+import {addGiven, reserveOfPerson, sharesOfPerson} from '#/ledger/crews/reserve';
 import type {Taken} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
@@ -22,7 +21,7 @@ export interface UsedGiven {
 
 const PARTS = ['customer', 'own'] as const;
 
-const givenLines = (request: OwnerRequest): MaterialQty[] =>
+export const givenLines = (request: OwnerRequest): MaterialQty[] =>
   materialLines(request).flatMap(({given, ref, qty}) =>
     given && ref ? {material_id: ref, qty} : [],
   );
@@ -36,15 +35,16 @@ export function journalGiven(
   entries: readonly UsedGiven[],
   now: string,
 ): void {
-  const {id: ref_id, object_id} = request;
+  const {id: ref_id, object_id, member_id: crew} = request;
   const idOf = (index: number) => uuid5(ref_id, `given:${genOf(request)}:${index}`);
   let index = 0;
   for (const {material_id, ...taken} of entries) {
-    const held = reserveOfPerson(db, object_id, material_id, request.member_id);
+    const held = reserveOfPerson(db, object_id, material_id, crew);
     const {customer, objectOwn: own} = ofHolding(taken, held);
     const used = {customer, own};
     for (const part of PARTS) {
-      for (const {member_id, qty} of holders(db, request, material_id, part, used[part])) {
+      const shares = sharesOfPerson(db, object_id, material_id, crew, part, used[part]);
+      for (const {member_id, qty} of shares) {
         const row = {id: idOf(index++), member_id, object_id, material_id, part, qty: -qty};
         addGiven(db, {...row, source: 'writeoff', ref_id}, now);
       }
@@ -60,24 +60,6 @@ export function ofHolding(taken: CrewReserve, held: CrewReserve): Taken {
   const used = allocateGiven({objectCustomer: held.customer, objectOwn: held.own}, taken, qty);
   // The handover may come only later.
   return used.short > 0 ? asTaken : used;
-}
-
-/** Under which of his crews he holds so much: the present one's comes first, as the server counts it. */
-function holders(
-  db: Database,
-  {member_id: present, object_id}: OwnerRequest & {object_id: string},
-  material_id: string,
-  part: (typeof PARTS)[number],
-  qty: Quantity,
-) {
-  let left = qty;
-  const shares = crewsOfPerson(db, present).map(member_id => {
-    const share = Math.min(left, reserveOf(db, object_id, material_id, member_id)[part]);
-    left = roundQty(left - share);
-    return {member_id, qty: share};
-  });
-  shares[0]!.qty = roundQty(shares[0]!.qty + left);
-  return shares.filter(share => share.qty > 0);
 }
 
 /** What the planner once decided, read back from the write-offs that it led to. */

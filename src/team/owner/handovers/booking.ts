@@ -1,14 +1,12 @@
-import {and, eq, ne, sql} from 'drizzle-orm';
+import {and, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {materials, stockMoves} from '#/db/schema/ledger';
-import {brigadeGiven, teamApplied} from '#/db/schema/team';
-import type {Quantity} from '#/domain';
 import {formatQty, roundQty} from '#/domain';
 import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
-import {addGiven, givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
+import {addGiven, givenRowsOf, reserveOfPerson, sharesOfPerson} from '#/ledger/crews/reserve';
 import {changePast} from '#/ledger/past/corrections';
 import {hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {usedBefore} from '#/ledger/stock/materials';
@@ -110,7 +108,11 @@ function book(
 }
 
 /** The server goes on naming a card that was merged away; the rows of its gives have followed the merge. */
-function presentCard(db: Database, {member_id, object_id}: Holder, materialId: string): string {
+export function presentCard(
+  db: Database,
+  {member_id, object_id}: Holder,
+  materialId: string,
+): string {
   if (hasLive(db, materials, eq(materials.id, materialId))) return materialId;
   for (const {id, space, parsed} of listHandovers(db, {memberId: member_id, objectId: object_id})) {
     const line = parsed.findIndex(({material_id}) => material_id === materialId);
@@ -171,44 +173,21 @@ export function applyReturn(db: Database, back: Bookable, date: string, deps: Se
   let row = 0;
   for (const line of back.parsed) {
     const material_id = presentCard(db, back, line.material_id);
-    for (const {part, qty} of returnedParts(db, back, {...line, material_id})) {
+    for (const {member_id, part, qty} of returnedParts(db, back, {...line, material_id})) {
       const ids = {
         id: uuid5(space, `given-return:${id}:${row}`),
         move_id: part === 'own' ? uuid5(space, `handover-return-move:${id}:${row}`) : null,
       };
       const entry = {...ids, material_id, part, qty: -qty, source: 'return' as const};
-      book(db, back, entry, isReturnedHere(db, back, material_id), date, deps);
+      book(db, {...back, member_id}, entry, isReturnedHere(db, back, material_id), date, deps);
       row++;
     }
   }
 }
 
-/**
- * What the same person has used of the crew's material since he joined again. The server counts that to his
- * new crew, and still as held by this one.
- */
-export function usedSinceByPerson(db: Database, crew: Holder, named: string): Quantity {
-  const {member_id, object_id, material_id, source, ref_id, qty} = brigadeGiven;
-  const used = db
-    .select({qty: sql<number>`coalesce(-sum(${qty}), 0)`})
-    .from(brigadeGiven)
-    .innerJoin(teamApplied, eq(teamApplied.request_id, ref_id))
-    .where(
-      and(
-        eq(member_id, crew.member_id),
-        eq(object_id, crew.object_id),
-        eq(material_id, presentCard(db, crew, named)),
-        eq(source, 'writeoff'),
-        ne(teamApplied.member_id, crew.member_id),
-      ),
-    )
-    .get();
-  return roundQty(used?.qty ?? 0);
-}
-
-/** A return takes own material first. */
+/** A return takes own material first, and that of this crew: the server counts the same person's by their own. */
 function returnedParts(db: Database, back: Bookable, {material_id, name, qty}: GiveLine) {
-  const held = reserveOf(db, back.object_id, material_id, back.member_id);
+  const held = reserveOfPerson(db, back.object_id, material_id, back.member_id);
   const total = roundQty(held.own + held.customer);
   if (qty > total + FLOAT_ERROR) {
     throw new DomainError(
@@ -221,5 +200,10 @@ function returnedParts(db: Database, back: Bookable, {material_id, name, qty}: G
     {part: 'customer', qty: customer},
     {part: 'own', qty: own},
   ] as const;
-  return parts.filter(share => share.qty > 0);
+  return parts.flatMap(({part, qty}) =>
+    sharesOfPerson(db, back.object_id, material_id, back.member_id, part, qty).map(share => ({
+      ...share,
+      part,
+    })),
+  );
 }

@@ -4,6 +4,7 @@ import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {jsonList} from '#/db/json-list';
+import {isOneOf} from '#/db/one-of';
 import {teamHandovers, teamState} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import {qtyWithUnit} from '#/domain';
@@ -52,9 +53,9 @@ export function changeHandover(
 /** Gives and returns, newest first. */
 export function listHandovers(
   db: Database,
-  {memberId, objectId}: {memberId?: string | null; objectId?: string | null} = {},
+  {memberId, objectId}: {memberId?: string | readonly string[]; objectId?: string | null} = {},
 ): Handover[] {
-  const ofMember = memberId ? eq(teamHandovers.member_id, memberId) : undefined;
+  const ofMember = memberId ? isOneOf(teamHandovers.member_id, [memberId].flat()) : undefined;
   return handoversWhere(db, and(ofMember, onObject(objectId)));
 }
 

@@ -1,13 +1,18 @@
 import {expect, test} from 'vitest';
+import {balanceLine, readCrewMaterial, serverLine} from '#/crews/material/crew-material';
+import {returnStatusLine} from '#/crews/material/given-texts';
+import {memberReturns} from '#/ledger/crews/member-handovers';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {loadCrews} from '#/team/crews/crew-list';
 import {handingOver} from '../../../../tests/team/handing-over';
 import {ownerDevice} from '../../../../tests/team/owner-device';
+import {givenToPerson} from './held-by-person';
 import {takeBackRemainder} from './returns';
 
-test('who joins again uses what he was given before, and the rest can be taken back', async () => {
+/** The member got 42 m, was removed and has joined again. */
+async function joinedAgain() {
   const world = await handingOver();
-  const {owner, member, space, house, cable, membersCable, metres} = world;
+  const {owner, member, space, house, membersCable} = world;
   const {db, deps, team} = owner;
   await world.received(42);
   await team.revoke(space, member.id);
@@ -22,13 +27,72 @@ test('who joins again uses what he was given before, and the rest can be taken b
     await ownerDevice(owner, space).accept(waiting!.id);
     return waiting!;
   };
+  const back = (crew: string) => takeBackRemainder(db, team, space, crew, house, deps);
+  return {...world, use, back};
+}
+
+test('who joins again uses what he was given before, and the rest can be taken back', async () => {
+  const {owner, member, house, cable, metres, use, back, bothPass} = await joinedAgain();
   const first = await use(20);
   expect(first.member_id).not.toBe(member.id);
   expect(metres()).toEqual([58, 22, 22, 22]);
-  expect(reserveOf(db, house, cable, member.id).own).toBe(22);
+  expect(reserveOf(owner.db, house, cable, member.id).own).toBe(22);
 
-  const back = () => takeBackRemainder(db, team, space, member.id, house, deps);
-  expect([await back(), await back()]).toEqual([1, 0]);
-  await world.bothPass();
+  expect([await back(member.id), await back(member.id)]).toEqual([1, 0]);
+  await bothPass();
   expect(metres()).toEqual([80, 0, 0, 0]);
+});
+
+test.each(['present', 'former'])(
+  'all that he holds comes back from the card of the %s crew, also what he got since',
+  async card => {
+    const world = await joinedAgain();
+    const {member, metres, use, back, bothPass} = world;
+    const {member_id: present} = await use(20);
+    await world.received(50, {member_id: present});
+    expect(metres()).toEqual([8, 72, 72, 72]);
+    const {db, team} = world.owner;
+    for (const crew of [present, member.id]) {
+      const [line, ...others] = readCrewMaterial(db, crew).summary;
+      const server = await givenToPerson(db, team, world.space, crew);
+      expect([balanceLine(line!), others]).toEqual([
+        'передано 92 · списано 20 · возвращено 0 · у бригады 72\u00a0м',
+        [],
+      ]);
+      expect(serverLine(server, line!)).toMatch(/получено 92 · списано принято 20, .* остаток 72$/);
+    }
+    await back(card === 'present' ? present : member.id);
+    await bothPass();
+    expect(metres()).toEqual([80, 0, 0, 0]);
+  },
+);
+
+test('what waits for the owner’s decision isn’t taken back', async () => {
+  const {owner, member, space, membersCable, metres, work, pass, back} = await joinedAgain();
+  work(1, {writeoffs: [{material_id: membersCable, qty: 5}]});
+  await pass();
+  const device = ownerDevice(owner, space);
+  await device.tail();
+  await back(member.id);
+  await pass();
+  expect(metres()).toEqual([95, 5, 5, 0]);
+  const [waiting] = await owner.team.requests(space, {status: 'pending'});
+  await device.accept(waiting!.id);
+  expect(metres()).toEqual([95, 0, 0, 0]);
+});
+
+test('who can’t give back what he was given before is told who takes it', async () => {
+  const {db, site, metres, giveBack, pass} = await joinedAgain();
+  giveBack(10);
+  await pass();
+  expect(metres()).toEqual([58, 42, 42, 42]);
+  const takes =
+    'Выданное до нового приглашения забирает сам заказчик: «Материал у бригады» → «Забрать остаток»';
+  const [back] = memberReturns(db, site);
+  expect(returnStatusLine(back!)).toBe(
+    `не отправлено: Этот материал бригаде на объект не передавали. ${takes}`,
+  );
+  expect(back!.notice).toMatch(
+    new RegExp(`^Возврат не принят: .* - материал снова на объекте. ${takes}$`),
+  );
 });

@@ -4,11 +4,13 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import {teamHandovers} from '#/db/schema/team';
-import {roundQty} from '#/domain';
+import type {MaterialQty} from '#/domain';
+import {groupBy, roundQty} from '#/domain';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {uuid5} from '#/sync/name-ids';
 import {errorText, failureReason} from '#/sync/pass/failures';
-import {usedSinceByPerson} from './booking';
+import type {PersonsRow} from './held-by-person';
+import {givenToPerson} from './held-by-person';
 import {applyServerHandover, noteFailedMerge} from './merge';
 
 /** If the booking fails, the server keeps the decision and a later pass books it. */
@@ -27,7 +29,10 @@ export async function decideReturn(
   immediately(db, tx => applyServerHandover(tx, answer, space, deps));
 }
 
-/** Takes back all that the crew holds on the object by the server's count; gives the number of lines. */
+/**
+ * Takes back all that the crew holds on the object by the server's count, also what the same person was given as
+ * another crew; gives the number of lines.
+ */
 export async function takeBackRemainder(
   db: Database,
   api: Pick<TeamApi, 'given' | 'takeBack'>,
@@ -36,16 +41,37 @@ export async function takeBackRemainder(
   object_id: string,
   deps: ServiceDeps,
 ): Promise<number> {
-  const {rows} = await api.given(space, member, object_id);
-  const lines = rows
-    .filter(row => row.object_id === object_id)
-    .map(({material_id, balance}) => {
-      const used = usedSinceByPerson(db, {member_id: member, object_id}, material_id);
-      return {material_id, qty: roundQty(balance - used)};
-    })
-    .filter(({qty}) => qty > 0)
+  const held = await givenToPerson(db, api, space, member, object_id);
+  const shares = held.filter(row => row.object_id === object_id).flatMap(sharesOf);
+  for (const [crew, lines] of groupBy(shares, share => share.member_id)) {
+    await takeBack(db, api, space, crew, object_id, lines, deps);
+  }
+  return shares.length;
+}
+
+/** The server lets each crew's material go by itself, also what the person has used as another one. */
+function sharesOf({material_id, balance, crews}: PersonsRow) {
+  let left = balance;
+  return crews.flatMap(({member_id, balance}) => {
+    const qty = Math.min(balance, left);
+    if (qty <= 0) return [];
+    left = roundQty(left - qty);
+    return {member_id, material_id, qty};
+  });
+}
+
+async function takeBack(
+  db: Database,
+  api: Pick<TeamApi, 'takeBack'>,
+  space: string,
+  member: string,
+  object_id: string,
+  shares: readonly MaterialQty[],
+  deps: ServiceDeps,
+): Promise<void> {
+  const lines = shares
+    .map(({material_id, qty}) => ({material_id, qty}))
     .sort((a, b) => (a.material_id < b.material_id ? -1 : 1));
-  if (lines.length === 0) return 0;
   // The same remainder asked for twice is one take-back.
   const booked = bookedReturns(db, member, object_id);
   const id = uuid5(space, `take-back:${member}:${object_id}:${booked}:${JSON.stringify(lines)}`);
@@ -59,7 +85,6 @@ export async function takeBackRemainder(
     immediately(db, tx => noteFailedMerge(tx, answer, space, errorText(refusal), deps.now()));
     throw refusal;
   }
-  return lines.length;
 }
 
 function bookedReturns(db: Database, member: string, object: string): number {
