@@ -15,7 +15,7 @@ import {RETURN_TO_CUSTOMER, returnLeftovers} from './return-leftovers';
 type LyingMaterialProps = {
   data: Pick<
     ObjectCardData,
-    'object' | 'stock' | 'movable' | 'returnable' | 'incoming' | 'lying' | 'crews'
+    'object' | 'stock' | 'movable' | 'returnable' | 'incoming' | 'lying' | 'unpriced' | 'crews'
   >;
   onMoveAll: () => void;
 };
@@ -25,9 +25,9 @@ export function LyingMaterial({data, onMoveAll}: LyingMaterialProps) {
   const palette = usePalette();
   const db = useWorkspaceDb();
   const [isOpen, setOpen] = useState(false);
-  const {object, stock, movable, returnable, incoming, lying} = data;
+  const {object, stock, movable, returnable, incoming, lying, unpriced} = data;
   const {member} = data.crews;
-  const summary = stockSummary(stock.length, lying);
+  const summary = stockSummary(stock.length, lying, unpriced);
   const showsLines = isOpen && summary !== null;
   return (
     <Card>

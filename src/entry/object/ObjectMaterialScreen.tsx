@@ -1,7 +1,8 @@
 import {formatQty, formatRub, qtyWithUnit} from '#/domain';
 import type {UsedMaterial} from '#/ledger/money/used-material';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {objectStockValue} from '#/ledger/stock/warehouse';
+import {unpricedAmong} from '#/ledger/stock/lying-stock';
+import {objectStock, objectStockValue} from '#/ledger/stock/warehouse';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
@@ -9,19 +10,22 @@ import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {unpricedNote} from './object-card';
 import type {OwnersShare} from './object-material';
 import {objectMaterialCost, ownersShare} from './object-material';
 
 /** Explains what material takes out of the object's margin. */
 export function ObjectMaterialScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
-  const [{lines, total, share, lying}] = useDbQuery(() => {
+  const [{lines, total, share, lying, unpriced}] = useDbQuery(() => {
     const lines = objectMaterialCost(db, id);
     const total = getObjectFinance(db, id).material;
+    const stock = objectStock(db, id);
     return {
       ...{lines, total},
       share: ownersShare(db, id, lines, total),
-      lying: objectStockValue(db, id),
+      lying: objectStockValue(db, id, stock),
+      unpriced: unpricedNote(unpricedAmong(db, stock).length),
     };
   }, [db, id]);
   const refresh = useScreenRefresh();
@@ -45,6 +49,7 @@ export function ObjectMaterialScreen({id}: {id: string}) {
       {lying > 0 && (
         <Card>
           <Row secondary label="Лежит на объекте, не списано" value={formatRub(lying)} />
+          {unpriced && <Muted>{unpriced}</Muted>}
           <Muted>
             Перемещённое и купленное на объект, ещё не смонтированное. В маржу не входит - попадёт,
             когда спишете (выработкой или вручную){share && ', если купили за свой счёт'}.

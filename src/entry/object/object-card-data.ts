@@ -17,6 +17,7 @@ import type {BuildingObject} from '#/ledger/objects/objects';
 import {getObject, objectPeriod} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
+import {unpricedAmong} from '#/ledger/stock/lying-stock';
 import {movableStock} from '#/ledger/stock/moves';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectIncoming, objectStock, objectStockValue} from '#/ledger/stock/warehouse';
@@ -47,6 +48,8 @@ export interface ObjectCardData {
   incoming: Map<string, Quantity>;
   /** What the user's own material there cost. */
   lying: Money;
+  /** How much of it has no price yet, and is missing there. */
+  unpriced: number;
   drafts: OutputDraftEntry[];
   /** What was dictated for it and isn't read yet. */
   unheard: Job[];
@@ -77,6 +80,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     returnable: customersLeftovers(db, id, stock),
     incoming: objectIncoming(db, id),
     lying: objectStockValue(db, id, stock),
+    unpriced: unpricedAmong(db, stock).length,
     drafts: outputDraftPool(db, id),
     unheard: unheardDays(db, id),
     receipts: unbookedReceipts(db, id),

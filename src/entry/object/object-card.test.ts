@@ -102,7 +102,7 @@ it('explains the revenue to the owner, and to a member of a crew in his own term
     objectDetails({
       materialToBill: lying * 2,
       finance: {...nothing, billedParts: {...billedParts, unrecorded}},
-      ...{period, lying, crews},
+      ...{period, lying, crews, unpriced: 0},
     }).map(({label, value, note}) => plain([label, value, note].filter(Boolean).join(' | ')));
   expect(texts(noCrews, 200, 700)).toEqual([
     'Факт по выработке | 01.03.2026 - 09.03.2026',

@@ -83,9 +83,13 @@ export function objectDetails({
   finance: {billedParts},
   period: {factFrom, factTo},
   lying,
+  unpriced,
   materialToBill,
   crews: {member},
-}: Pick<ObjectCardData, 'finance' | 'period' | 'lying' | 'materialToBill' | 'crews'>): DetailRow[] {
+}: Pick<
+  ObjectCardData,
+  'finance' | 'period' | 'lying' | 'unpriced' | 'materialToBill' | 'crews'
+>): DetailRow[] {
   const {work, material, notReported, unrecorded} = billedParts;
   const reported = sentTotal(billedParts);
   const materialName = member ? 'свои закупки' : 'материал заказчику';
@@ -109,17 +113,26 @@ export function objectDetails({
     },
     toReport > 0 && moneyRow('принято, ждёт вашего отчёта - ещё не долг', toReport),
     unbilled > 0 && moneyRow('принято без отчёта', unbilled),
-    lying > 0 && moneyRow('лежит на объекте, не списано (в маржу не входит)', lying),
+    lying > 0 && {
+      ...moneyRow('лежит на объекте, не списано (в маржу не входит)', lying),
+      note: unpricedNote(unpriced),
+    },
   ];
   return rows.flatMap(row => row || []);
 }
 
 /** How much lies on the object, for the head of the folded list; null when nothing does. */
-export function stockSummary(count: number, value: Money): string | null {
+export function stockSummary(count: number, value: Money, unpriced = 0): string | null {
   if (count === 0) return null;
-  const lines = `${count} ${plural(count, 'позиция', 'позиции', 'позиций')}`;
-  return value > 0 ? `${lines} · ${formatRub(value)}` : lines;
+  return [linesOf(count), value > 0 && formatRub(value), unpricedNote(unpriced)]
+    .filter(Boolean)
+    .join(' · ');
 }
+
+const linesOf = (count: number) => `${count} ${plural(count, 'позиция', 'позиции', 'позиций')}`;
+
+/** Beside a sum that lacks them. */
+export const unpricedNote = (count: number) => (count > 0 ? `ещё без цены: ${linesOf(count)}` : '');
 
 /** Where a material on the object came from and what is left of it, a line each. */
 export function stockNotes(

@@ -1,6 +1,7 @@
 import {and, eq, gt, isNull, max, ne, notInArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {findRow} from '#/db/find-row';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
 import type {Quantity, WriteoffAllocation} from '#/domain';
@@ -8,7 +9,7 @@ import {countsAs, inAnySize, qtyWithUnit, roundQty, similarMaterials, usableFor}
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary, reserveOf} from '#/ledger/crews/reserve';
-import {orElse} from './elsewhere';
+import {hasOtherDevice, orElse} from './elsewhere';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
 import {movableStock} from './moves';
@@ -45,6 +46,16 @@ function ofAllThereIs<Line extends Pick<StockLine, 'material_id' | 'own'>>(
   return lines
     .map(line => ({...line, own: Math.min(line.own, inAll.get(line.material_id) ?? 0)}))
     .filter(({own}) => own > 0);
+}
+
+/** What another device has bought for its warehouse and moved here has its price only once some of it is used. */
+export function unpricedAmong(db: Database, lying: readonly StockLine[]): StockLine[] {
+  if (!hasOtherDevice(db)) return [];
+  const isUnpriced = eq(materials.avg_price, 0);
+  return lying.filter(
+    ({material_id: id, own}) =>
+      own > 0 && hasAny(db, materials, and(eq(materials.id, id), isUnpriced)),
+  );
 }
 
 type Card = Pick<Material, 'id' | 'name' | 'unit'>;

@@ -1,6 +1,8 @@
 import {expect, test} from 'vitest';
 import {teamState} from '#/db/schema/team';
 import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
+import {readObjectCard} from '#/entry/object/object-card-data';
+import {stockSummary} from '#/entry/object/object-card';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {addGiven} from '#/ledger/crews/reserve';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -380,6 +382,22 @@ test('material that another device has moved here is named by its quantity while
   expect(told()).toMatchObject([
     expect.stringContaining('На объекте лежит материал без цены (Ламинат 25 м²): он не вошёл'),
   ]);
+  const cable = material();
+  buy(cable, 50, 15_00, site);
+  for (const [material_id, qty] of [
+    [laminate, 25],
+    [cable, 50],
+  ] as const) {
+    const given = {id: deps.newId(), member_id: 'ivan', object_id: site, material_id, qty} as const;
+    addGiven(db, {...given, part: 'own', source: 'handover', ref_id: 'give'}, deps.now());
+  }
+  expect(told()).toMatchObject([
+    expect.stringContaining('на 750 ₽ и материал без цены (Ламинат 25 м²): он не вошёл'),
+  ]);
+  const {stock, lying, unpriced} = readObjectCard(db, site, new Date(deps.now()))!;
+  expect(stockSummary(stock.length, lying, unpriced)!.replaceAll('\u00a0', ' ')).toBe(
+    '2 позиции · 750 ₽ · ещё без цены: 1 позиция',
+  );
 });
 
 test('what a crew has bought is left to it while it works there', async () => {

@@ -5,7 +5,7 @@ import {materials, outputs, purchaseItems, purchases, writeoffs} from '#/db/sche
 import {findRow} from '#/db/find-row';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import type {Period, Quantity} from '#/domain';
+import type {Money, Period, Quantity} from '#/domain';
 import {
   alikeMaterials,
   countsAs,
@@ -28,8 +28,13 @@ import {recordOrigins} from '#/ledger/crews/origins';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {isTakenOut} from '#/ledger/output/put-in';
 import {worksWithOwnNorm} from '#/ledger/prices/norms';
-import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
-import {hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {
+  lyingInstead,
+  heldStock,
+  isAskedAfter,
+  lyingStock,
+  unpricedAmong,
+} from '#/ledger/stock/lying-stock';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock, objectStockValue, stockValues, warehouseStock} from '#/ledger/stock/warehouse';
@@ -56,11 +61,11 @@ export function lyingMaterial(db: Database, objectId: string, period: Period): L
 function heldMaterial(db: Database, objectId: string): LyingMaterial[] {
   const crews = readBrigadeMap(db).get(objectId) ?? [];
   return [...groupBy(heldStock(db, objectId), line => line.member_id)].flatMap(([id, held]) => {
-    const value = objectStockValue(db, objectId, held);
-    if (!isWorthReminding(value)) return [];
+    const worth = inMoney(objectStockValue(db, objectId, held), unpricedAmong(db, held));
+    if (!worth) return [];
     const name = crews.find(crew => crew.id === id)?.name;
     return {
-      text: `У бригады${name ? ` «${name}»` : ''} на объекте материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. Спросите, что израсходовано: пусть бригада спишет это или заберите остаток и спишите сами.`,
+      text: `У бригады${name ? ` «${name}»` : ''} на объекте ${worth}: он не вошёл ни в маржу, ни в отчёт. Спросите, что израсходовано: пусть бригада спишет это или заберите остаток и спишите сами.`,
       way: {
         label: 'Материал у бригады',
         route: {pathname: '/crew/[id]/material', params: {id}},
@@ -72,14 +77,9 @@ function heldMaterial(db: Database, objectId: string): LyingMaterial[] {
 function freeMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
   const lying = lyingStock(db, objectId);
   const value = objectStockValue(db, objectId, lying);
-  const unpriced = unpricedAmong(db, lying);
-  if (!isWorthReminding(value) && unpriced.length === 0) return null;
-  const named = unpriced.map(inWords);
-  const lies = [
-    ...(isWorthReminding(value) ? [`материал на ${formatRub(value)} (${dearest(db, lying)})`] : []),
-    ...(named.length > 0 ? [`материал без цены (${named.join(', ')})`] : []),
-  ];
-  const text = `На объекте лежит ${lies.join(' и ')}: он не вошёл ни в маржу, ни в отчёт. `;
+  const worth = inMoney(value, unpricedAmong(db, lying), ` (${dearest(db, lying)})`);
+  if (!worth) return null;
+  const text = `На объекте лежит ${worth}: он не вошёл ни в маржу, ни в отчёт. `;
   const lacking = overdrawnOn(db, objectId).find(({name, unit}) => {
     const ofUnit = lying.filter(line => unitsAgree(line.unit, unit));
     return alikeMaterials(name, ofUnit).length > 0;
@@ -118,6 +118,15 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
     text: text + advice,
     way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
   };
+}
+
+/** Empty for what isn't worth a reminder. */
+function inMoney(value: Money, unpriced: readonly StockLine[], names = ''): string {
+  const parts = [
+    ...(isWorthReminding(value) ? [`материал на ${formatRub(value)}${names}`] : []),
+    ...(unpriced.length > 0 ? [`материал без цены (${unpriced.map(inWords).join(', ')})`] : []),
+  ];
+  return parts.join(' и ');
 }
 
 const inWords = ({name, own, unit}: StockLine) => `${name} ${qtyWithUnit(own, unit)}`;
@@ -198,15 +207,6 @@ export function leftToOwner(lying: readonly StockLine[], byCrews: readonly Bough
       return {...line, own};
     })
     .filter(({own}) => own > 0);
-}
-
-/** What another device has bought for its warehouse and moved here has its price only once some of it is used. */
-function unpricedAmong(db: Database, lying: readonly StockLine[]): StockLine[] {
-  if (!hasOtherDevice(db)) return [];
-  const isUnpriced = eq(materials.avg_price, 0);
-  return lying.filter(({material_id: id}) =>
-    hasAny(db, materials, and(eq(materials.id, id), isUnpriced)),
-  );
 }
 
 /** Material in the bill, though the customer has brought his, or from the warehouse, though its namesake lies there. */
