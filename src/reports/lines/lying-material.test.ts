@@ -4,6 +4,7 @@ import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {readObjectCard} from '#/entry/object/object-card-data';
 import {stockSummary} from '#/entry/object/object-card';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
+import {saveFormerCrews} from '#/ledger/crews/former-crews';
 import {addGiven} from '#/ledger/crews/reserve';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {asSaved, deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
@@ -103,6 +104,10 @@ test('what crews hold there is asked after as well, each by its name', () => {
   expect(asked()).toEqual([
     ['У бригады на объекте материал на 5 520 ₽', materialOf('former')],
     ['У бригады «Иван» на объекте материал на 3 680 ₽', materialOf('ivan')],
+  ]);
+  saveFormerCrews(db, {ivan: ['former']}, deps);
+  expect(asked()).toEqual([
+    ['У бригады «Иван» на объекте материал на 9 200 ₽', materialOf('ivan')],
   ]);
   give('former', -60);
   expect(asked()).toEqual([

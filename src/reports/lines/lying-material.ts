@@ -17,6 +17,7 @@ import {
   isWorthReminding,
   qtyWithUnit,
   roundQty,
+  sumKopecks,
   totalQty,
   unitsAgree,
 } from '#/domain';
@@ -60,8 +61,13 @@ export function lyingMaterial(db: Database, objectId: string, period: Period): L
 /** A crew may send its work without the material that it was handed for it. */
 function heldMaterial(db: Database, objectId: string): LyingMaterial[] {
   const crews = readBrigadeMap(db).get(objectId) ?? [];
-  return [...groupBy(heldStock(db, objectId), line => line.member_id)].flatMap(([id, held]) => {
-    const worth = inMoney(objectStockValue(db, objectId, held), unpricedAmong(db, held));
+  const presentCrew = (id: string) =>
+    crews.find(crew => crewsOfPerson(db, crew.id).includes(id))?.id ?? id;
+  const byCrew = groupBy(heldStock(db, objectId), line => presentCrew(line.member_id));
+  return [...byCrew].flatMap(([id, held]) => {
+    // Who has joined again may hold the same material twice.
+    const value = sumKopecks(held.map(line => objectStockValue(db, objectId, [line])));
+    const worth = inMoney(value, unpricedAmong(db, held));
     if (!worth) return [];
     const name = crews.find(crew => crew.id === id)?.name;
     return {
