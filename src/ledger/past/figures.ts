@@ -2,7 +2,8 @@ import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, materialUses} from '#/db/schema/ledger';
-import {groupBy, roundQty} from '#/domain';
+import type {Money} from '#/domain';
+import {groupBy, nearestKopeck, roundQty} from '#/domain';
 import {materialForRevert} from '#/ledger/stock/materials';
 import {addToPlace, placeQty, placesOf} from '#/ledger/stock/places';
 import {beginningOf, FIRST, heldUntil, recordsAfter, recordsAt} from './history';
@@ -31,14 +32,14 @@ export function sumStock(
 /**
  * The average price by the records, of which some as old as `since` are new here; and uses of a reusable
  * material that had no price get one. Gives the write-offs that bear another price than these books tell, since
- * not all that had been bought was known where they were entered.
+ * not all that had been bought was known where they were entered, with what they cost by these.
  */
 export function priceByRecords(
   tx: Database,
   materialId: string,
   since: string,
   deps: ServiceDeps,
-): string[] {
+): Map<string, Money> {
   const {is_reusable, resource_objects, avg_price} = materialForRevert(tx, materialId);
   const begins = is_reusable ? FIRST : beginningOf(tx, materialId, since);
   const records = recordsAfter(tx, materialId, begins.after);
@@ -57,10 +58,12 @@ export function priceByRecords(
     if (cost === 0) continue;
     changeRow(tx, materialUses, record.id, {cost, updated_at: deps.now()});
   }
-  if (is_reusable) return [];
-  return records.flatMap(record => {
-    if (record.kind !== 'used' || record.priced !== null) return [];
-    const off = Math.abs(costs.get(record.id)!.sum - record.cost);
-    return off > ownOf(record) + 1 ? record.id : [];
-  });
+  const off = new Map<string, Money>();
+  if (is_reusable) return off;
+  for (const record of records) {
+    if (record.kind !== 'used' || record.priced !== null) continue;
+    const {sum} = costs.get(record.id)!;
+    if (Math.abs(sum - record.cost) > ownOf(record) + 1) off.set(record.id, nearestKopeck(sum));
+  }
+  return off;
 }

@@ -10,6 +10,7 @@ import {getJsonSetting, setSetting} from '#/db/settings';
 import type {Money} from '#/domain';
 import {roundMoney} from '#/domain';
 import type {Pause} from '#/domain/waiting/pause';
+import {isWithinLimit} from '#/ledger/limits';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {priceByRecords} from '#/ledger/past/figures';
 import {materialForRevert} from '#/ledger/stock/materials';
@@ -99,7 +100,12 @@ export async function priceReceived(
         if (told !== null) {
           changeRow(tx, materials, id, {avg_price: told});
         } else if (since !== null || is_reusable) {
-          distrust(tx, priceByRecords(tx, id, newSince, deps), deps);
+          const off = priceByRecords(tx, id, newSince, deps);
+          for (const given of givenHere(tx, id, off)) {
+            changeRow(tx, writeoffs, given, {cost: off.get(given)!, updated_at: deps.now()});
+            off.delete(given);
+          }
+          distrust(tx, [...off.keys()], deps);
         }
       }
       const ids = some.map(([id]) => id);
@@ -107,6 +113,27 @@ export async function priceReceived(
     });
   }
   if (Object.keys(received).length > 0) setSetting(db, UNPRICED, '', deps);
+}
+
+/**
+ * Of these write-offs, those that another device has entered of what came from this one's warehouse: only this one knows
+ * what that was worth. It says so once, or two devices might go on correcting each other.
+ */
+function givenHere(tx: Database, materialId: string, costs: ReadonlyMap<string, Money>): string[] {
+  const ids = [...costs].flatMap(([id, cost]) => (isWithinLimit(cost) ? id : []));
+  if (ids.length === 0) return [];
+  const moves = sql`stock_moves ON to_object_id = place
+    AND material_id = ${materialId} AND deleted_at IS NULL`;
+  return tx
+    .values<[string]>(
+      sql`SELECT id FROM writeoffs WHERE ${isOneOf(sql`id`, ids)}
+        AND elsewhere AND updated_at = created_at AND cost > 0
+        AND qty = round(customer_qty + object_own_qty, 3) AND (
+          WITH RECURSIVE way(place) AS (
+            SELECT writeoffs.object_id UNION SELECT from_object_id FROM way JOIN ${moves})
+          SELECT max(elsewhere) FROM way JOIN ${moves} WHERE from_object_id IS NULL) = 0`,
+    )
+    .flat();
 }
 
 /** From their cost nobody may tell what the material was worth by then. */

@@ -234,14 +234,55 @@ test('a price that no record tells comes with the other device, and then holds h
   expect(costs()[0]).toEqual([30_00, 60_00]);
 });
 
+test.each([null, 'Сарай'])(
+  'what the other device’s warehouse has given costs what that one knows, whoever uses it: by way of %s',
+  async way => {
+    const {phone, desk, site, glue, use, buy, bring, correct, meet, later, costs} =
+      await openDevices();
+    const other = way && phone.object(way);
+    const move = {material_id: glue, qty: 10, move_date: DAY};
+    await meet();
+    const carry = () => {
+      if (!other) return bring(10);
+      createMove(desk.db, {...move, to_object_id: other}, later(desk));
+      createMove(desk.db, {...move, from_object_id: other, to_object_id: site}, later(desk));
+    };
+    carry();
+    use(desk, 1);
+    await meet();
+    buy(desk, 69_00);
+    carry();
+    use(phone, 2);
+    expect(costs()[0]).toEqual([30_00, 60_00]);
+    await meet();
+    // Now there are 19 kg at 30 ₽ and 20 kg at 69 ₽.
+    expect(costs()).toEqual([
+      [30_00, 100_00],
+      [30_00, 100_00],
+    ]);
+    use(phone, 3);
+    expect(costs()[0]).toEqual([30_00, 100_00, 150_00]);
+    correct(69_00);
+    await meet();
+    expect(costs()).toEqual([
+      [69_00, 138_00, 207_00],
+      [69_00, 138_00, 207_00],
+    ]);
+  },
+);
+
 test('what was brought from the other device’s warehouse doesn’t cheapen what is bought here', async () => {
   const {phone, use, buy, bring, meet, costs} = await openDevices();
   bring(10);
   await meet();
   buy(phone, 40_00);
   use(phone, 8);
+  expect(costs()[0]).toEqual([320_00]);
   await meet();
-  expect(costs()).toEqual([[320_00], [320_00]]);
+  // The other device knows what it was worth.
+  expect(costs()).toEqual([[240_00], [240_00]]);
+  use(phone, 9);
+  expect(costs()[0]).toEqual([240_00, 360_00]);
 });
 
 test('a price that was mistyped there is corrected here', async () => {

@@ -1,13 +1,18 @@
 import {expect, test} from 'vitest';
 import {otherWarehouse, returnText} from '#/crews/material/crew-material';
 import {reserveOf} from '#/ledger/crews/reserve';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
 import {createMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {expectRefused} from '../../../../tests/books/books';
 import {noteOtherDevice} from '#/sync/capture/state';
 import {syncingPhone} from '../../../../tests/sync/syncing-phone';
+import {column} from '../../../../tests/sync/syncing-books';
 import {handingOver} from '../../../../tests/team/handing-over';
+import type {OwnerDevice} from '../../../../tests/team/owner-device';
+import {nextOwnerDevice, ownerDevice} from '../../../../tests/team/owner-device';
 import {cancelHandover, createHandover} from './gives';
 import {listHandovers} from './handover-rows';
 import {takeBackRemainder} from './returns';
@@ -127,3 +132,39 @@ test('of a cancelled give the phone fetches what the desk has left on the object
     [15, 0, 0],
   ]);
 });
+
+test.each(['desk', 'phone'])(
+  'what the desk accepts of material from the phone’s warehouse costs what that is worth: the %s is first to sync',
+  async first => {
+    const {owner, standIn, space, member, house, cable, received} = await handingOver();
+    const phone = ownerDevice(owner, space);
+    const desk = await nextOwnerDevice(standIn, space);
+    const inTurn = first === 'desk' ? [desk, phone] : [phone, desk];
+    const pass = async () => {
+      for (const device of [...inTurn, ...inTurn]) {
+        device.later();
+        await device.pass();
+      }
+    };
+    const accept = async (qty: number) => {
+      const {id} = await member.post({kind: 'writeoff', items: [{ref: cable, qty, given: true}]});
+      await desk.accept(id);
+    };
+    const costs = ({db}: OwnerDevice) => column(db, 'SELECT cost FROM writeoffs ORDER BY qty');
+    await received(40);
+    await pass();
+    await accept(10);
+    await pass();
+    const items = [{material_id: cable, qty: 90, price: 67_00}];
+    createManualPurchase(phone.db, {doc_date: '2026-03-10', items}, phone.deps);
+    await pass();
+    await accept(20);
+    expect(costs(desk)).toEqual([470_00, 940_00]);
+    await pass();
+    // By then there are 90 m at 47 ₽ and as many at 67 ₽.
+    for (const device of inTurn) {
+      expect(costs(device)).toEqual([470_00, 1140_00]);
+      expect(getObjectFinance(device.db, house).material).toBe(1610_00);
+    }
+  },
+);
