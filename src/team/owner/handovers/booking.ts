@@ -19,7 +19,7 @@ import {listHandovers} from './handover-rows';
 /** What the books need of a handover. Each step here is part of the caller's transaction. */
 export type Bookable = Pick<
   Handover,
-  'id' | 'space' | 'member_id' | 'object_id' | 'source_object_id' | 'parsed'
+  'id' | 'space' | 'member_id' | 'object_id' | 'source_object_id' | 'parsed' | 'created_at'
 >;
 
 type Entry = Omit<GivenEntry, 'member_id' | 'object_id' | 'ref_id'>;
@@ -61,25 +61,31 @@ export function wasGivenHere(db: Database, {id, space}: Pick<Bookable, 'id' | 's
 
 type Holder = Pick<Bookable, 'member_id' | 'object_id'>;
 
-function lastFromWarehouse(db: Database, {member_id, object_id}: Holder, materialId: string) {
-  return listHandovers(db, {memberId: member_id, objectId: object_id}).find(
-    ({id, kind, source_object_id}) =>
+type Return = Holder & Pick<Bookable, 'created_at'>;
+
+/** Of the gives that went before it by the server's clock: each device has to find the same one, whenever it hears. */
+function lastFromWarehouse(db: Database, back: Return, materialId: string) {
+  const returnedAt = Date.parse(back.created_at);
+  return listHandovers(db, {memberId: back.member_id, objectId: back.object_id}).find(
+    ({id, kind, source_object_id, rev, created_at}) =>
       kind === 'give' &&
       !source_object_id &&
+      rev > 0 &&
+      Date.parse(created_at) <= returnedAt &&
       givenRowsOf(db, id, 'handover').some(row => row.material_id === materialId),
   );
 }
 
 /** Of several gives the last one tells. */
-export function isReturnedHere(db: Database, crew: Holder, materialId: string): boolean {
+export function isReturnedHere(db: Database, back: Return, materialId: string): boolean {
   if (!hadOtherDevice(db)) return true;
-  const last = lastFromWarehouse(db, crew, materialId);
+  const last = lastFromWarehouse(db, back, materialId);
   return last !== undefined && wasGivenHere(db, last);
 }
 
 /** What was given from the object itself belongs to no device's warehouse. */
-export const staysOnObject = (db: Database, crew: Holder, materialId: string): boolean =>
-  hadOtherDevice(db) && !lastFromWarehouse(db, crew, materialId);
+export const staysOnObject = (db: Database, back: Return, materialId: string): boolean =>
+  hadOtherDevice(db) && !lastFromWarehouse(db, back, materialId);
 
 /** Changes the crew's reserve, and carries the material from or to this device's warehouse if asked to. */
 function book(
@@ -108,11 +114,7 @@ function book(
 }
 
 /** The server goes on naming a card that was merged away; the rows of its gives have followed the merge. */
-export function presentCard(
-  db: Database,
-  {member_id, object_id}: Holder,
-  materialId: string,
-): string {
+function presentCard(db: Database, {member_id, object_id}: Holder, materialId: string): string {
   if (hasLive(db, materials, eq(materials.id, materialId))) return materialId;
   for (const {id, space, parsed} of listHandovers(db, {memberId: member_id, objectId: object_id})) {
     const line = parsed.findIndex(({material_id}) => material_id === materialId);

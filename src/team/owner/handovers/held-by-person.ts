@@ -1,15 +1,13 @@
-import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {isOneOf} from '#/db/one-of';
-import {brigadeGiven, teamApplied, teamInbox} from '#/db/schema/team';
 import type {GivenBalance} from '#/domain';
-import {givenBalance, groupBy, roundQty} from '#/domain';
+import {givenBalance, groupBy, mapById, roundQty} from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {GivenRow} from '#/server/formats/team/handovers';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {sentLength} from '#/server/formats/team/rows';
+import {readPages} from '#/sync/pass/pages';
 import {givenLines} from '#/team/owner/apply/given-rows';
-import {viewsWhere} from '#/team/owner/inbox/stored-requests';
-import {presentCard} from './booking';
 
 interface CrewRow extends GivenRow {
   member_id: string;
@@ -20,10 +18,12 @@ export interface PersonsRow extends GivenRow {
   crews: readonly CrewRow[];
 }
 
+export type GivenApi = Pick<TeamApi, 'given' | 'requests'>;
+
 /** By the server, which counts what a crew has used only where it was given such material itself. */
 export async function givenToPerson(
   db: Database,
-  api: Pick<TeamApi, 'given'>,
+  api: GivenApi,
   space: string,
   crew: string,
   object?: string,
@@ -35,42 +35,42 @@ export async function givenToPerson(
       return rows.map(row => ({...row, member_id}));
     }),
   );
-  const groups = groupBy(lists.flat(), row => `${row.object_id}:${row.material_id}`);
-  return [...groups.values()].map(crews => {
-    const others = ids.filter(id => !crews.some(({member_id}) => member_id === id));
-    return {...crews[0], ...summed([...crews, usedBy(db, others, crews[0])]), crews};
+  const groups = [...groupBy(lists.flat(), row => `${row.object_id}:${row.material_id}`).values()];
+  const othersThan = (crews: readonly CrewRow[]) =>
+    ids.filter(id => !crews.some(({member_id}) => member_id === id));
+  const records = await recordsOf(api, space, new Set(groups.flatMap(othersThan)), object);
+  return groups.map(crews => {
+    const others = othersThan(crews);
+    const theirs = records.filter(({member_id}) => others.includes(member_id));
+    return {...crews[0], ...summed([...crews, usedIn(theirs, crews[0])]), crews};
   });
 }
 
-function usedBy(
-  db: Database,
-  crews: readonly string[],
-  {object_id, material_id, member_id}: CrewRow,
-): GivenBalance {
-  if (crews.length === 0) return givenBalance([]);
-  const isWaiting = and(
-    eq(teamInbox.status, 'pending'),
-    eq(teamInbox.object_id, object_id),
-    isOneOf(teamInbox.member_id, crews),
-  );
-  const waiting = viewsWhere(db, isWaiting)
-    .flatMap(givenLines)
-    .filter(line => line.material_id === material_id)
-    .map(({qty}) => ({type: 'writeoff', status: 'pending', qty}));
-  const isBooked = and(
-    eq(brigadeGiven.source, 'writeoff'),
-    eq(brigadeGiven.object_id, object_id),
-    eq(brigadeGiven.material_id, presentCard(db, {member_id, object_id}, material_id)),
-    isOneOf(teamApplied.member_id, crews),
-  );
-  const booked = db
-    .select({qty: sql`-${brigadeGiven.qty}`.mapWith(roundQty)})
-    .from(brigadeGiven)
-    .innerJoin(teamApplied, eq(teamApplied.request_id, brigadeGiven.ref_id))
-    .where(isBooked)
-    .all()
-    .map(({qty}) => ({type: 'writeoff', status: 'applied', qty}));
-  return givenBalance([...waiting, ...booked]);
+/** By the server, too: one may have come, or been accepted on another device, since this one last heard. */
+async function recordsOf(
+  api: GivenApi,
+  space: string,
+  crews: ReadonlySet<string>,
+  object?: string,
+): Promise<OwnerRequest[]> {
+  const records: OwnerRequest[] = [];
+  for (const member of crews) {
+    await readPages(async paging => {
+      const page = await api.requests(space, {status: null, member, object, ...paging});
+      records.push(...page.filter(({member_id}) => member_id === member));
+      return sentLength(page);
+    });
+  }
+  // What comes while they are read moves the others on to the next page.
+  return [...mapById(records).values()];
+}
+
+function usedIn(records: readonly OwnerRequest[], {object_id, material_id}: CrewRow): GivenBalance {
+  const used = records
+    .filter(record => record.object_id === object_id)
+    .flatMap(record => givenLines(record).map(line => ({...line, status: record.status})))
+    .filter(line => line.material_id === material_id);
+  return givenBalance(used.map(({status, qty}) => ({type: 'writeoff', status, qty})));
 }
 
 function summed(balances: readonly GivenBalance[]): GivenBalance {

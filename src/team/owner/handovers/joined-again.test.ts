@@ -4,17 +4,23 @@ import {returnStatusLine} from '#/crews/material/given-texts';
 import {memberReturns} from '#/ledger/crews/member-handovers';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {loadCrews} from '#/team/crews/crew-list';
+import type {HandingOver} from '../../../../tests/team/handing-over';
 import {handingOver} from '../../../../tests/team/handing-over';
-import {ownerDevice} from '../../../../tests/team/owner-device';
+import {nextOwnerDevice, ownerDevice} from '../../../../tests/team/owner-device';
 import {givenToPerson} from './held-by-person';
 import {takeBackRemainder} from './returns';
 
-/** The member got 42 m, was removed and has joined again. */
-async function joinedAgain() {
+async function holding42() {
   const world = await handingOver();
+  await world.received(42);
+  return world;
+}
+
+/** The member got 42 m, was removed and has joined again. */
+async function joinedAgain(before?: HandingOver) {
+  const world = before ?? (await holding42());
   const {owner, member, space, house, membersCable} = world;
   const {db, deps, team} = owner;
-  await world.received(42);
   await team.revoke(space, member.id);
   await member.team.join((await team.invite(space, deps.newId(), [house], 'Снова')).code);
   await loadCrews(db, team, space, deps);
@@ -71,14 +77,27 @@ test('what waits for the owner’s decision isn’t taken back', async () => {
   const {owner, member, space, membersCable, metres, work, pass, back} = await joinedAgain();
   work(1, {writeoffs: [{material_id: membersCable, qty: 5}]});
   await pass();
-  const device = ownerDevice(owner, space);
-  await device.tail();
   await back(member.id);
   await pass();
   expect(metres()).toEqual([95, 5, 5, 0]);
   const [waiting] = await owner.team.requests(space, {status: 'pending'});
-  await device.accept(waiting!.id);
+  await ownerDevice(owner, space).accept(waiting!.id);
   expect(metres()).toEqual([95, 0, 0, 0]);
+});
+
+test('a device that hasn’t heard that he is back takes only what he hasn’t used since', async () => {
+  const world = await holding42();
+  const {owner, member, standIn, space, house, cable, metres, bothPass} = world;
+  const phone = ownerDevice(owner, space);
+  const desk = await nextOwnerDevice(standIn, space);
+  for (const device of [phone, desk, phone, desk]) await device.pass();
+  const {use} = await joinedAgain(world);
+  await use(20);
+  await takeBackRemainder(desk.db, owner.team, space, member.id, house, desk.deps);
+  for (const device of [phone, desk, phone, desk]) await device.pass();
+  await bothPass();
+  expect(metres()).toEqual([80, 0, 0, 0]);
+  expect(reserveOf(desk.db, house, cable).own).toBe(0);
 });
 
 test('who can’t give back what he was given before is told who takes it', async () => {

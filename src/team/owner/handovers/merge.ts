@@ -65,7 +65,7 @@ export function applyServerHandover(
   const cancelling = isUnwanted && {status: 'cancel_queued'};
   const columns = {...columnsOf(remote, space, now), ...cancelling, applied_at, error: null};
 
-  const handover = {id, ...columns, parsed: linesOf(remote)};
+  const handover = {id, created_at, ...columns, parsed: linesOf(remote)};
   const decidedOn = localDay(decided_at ?? now);
   if (isAcceptedReturn(remote)) applyReturn(db, handover, decidedOn, deps);
   else if (kind === 'give' && status === 'cancelled') reverseGive(db, handover, decidedOn, deps);
@@ -74,7 +74,7 @@ export function applyServerHandover(
 
   db.insert(teamHandovers)
     .values({id, created_at, ...columns})
-    .onConflictDoUpdate({target: teamHandovers.id, set: columns})
+    .onConflictDoUpdate({target: teamHandovers.id, set: {...columns, created_at}})
     .run();
   return true;
 }

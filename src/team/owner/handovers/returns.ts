@@ -6,23 +6,29 @@ import {immediately} from '#/db/immediately';
 import {teamHandovers} from '#/db/schema/team';
 import type {MaterialQty} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
+import {saveFormerCrews} from '#/ledger/crews/former-crews';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {uuid5} from '#/sync/name-ids';
 import {errorText, failureReason} from '#/sync/pass/failures';
-import type {PersonsRow} from './held-by-person';
+import {formerCrews} from '#/team/crews/continued-crews';
+import type {GivenApi, PersonsRow} from './held-by-person';
 import {givenToPerson} from './held-by-person';
 import {applyServerHandover, noteFailedMerge} from './merge';
+import type {HandoverApi} from './sync-handovers';
+import {syncHandovers} from './sync-handovers';
 
 /** If the booking fails, the server keeps the decision and a later pass books it. */
 export async function decideReturn(
   db: Database,
-  api: Pick<TeamApi, 'acceptReturn' | 'rejectReturn'>,
+  api: HandoverApi & Pick<TeamApi, 'acceptReturn' | 'rejectReturn'>,
   space: string,
   id: string,
   accept: boolean,
   deps: ServiceDeps,
   reason = '',
 ): Promise<void> {
+  // Another device may have given since: the last give tells to whose warehouse it goes.
+  await syncHandovers(db, api, space, deps);
   const answer = await (accept
     ? api.acceptReturn(space, id)
     : api.rejectReturn(space, id, reason.trim()));
@@ -35,12 +41,15 @@ export async function decideReturn(
  */
 export async function takeBackRemainder(
   db: Database,
-  api: Pick<TeamApi, 'given' | 'takeBack'>,
+  api: HandoverApi & GivenApi & Pick<TeamApi, 'members' | 'takeBack'>,
   space: string,
   member: string,
   object_id: string,
   deps: ServiceDeps,
 ): Promise<number> {
+  await syncHandovers(db, api, space, deps);
+  // He may have joined again since this device last heard, and used some as another crew.
+  saveFormerCrews(db, formerCrews(await api.members(space)), deps);
   const held = await givenToPerson(db, api, space, member, object_id);
   const shares = held.filter(row => row.object_id === object_id).flatMap(sharesOf);
   for (const [crew, lines] of groupBy(shares, share => share.member_id)) {

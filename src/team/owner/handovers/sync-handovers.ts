@@ -24,10 +24,11 @@ import {applyServerHandover, isNews, noteFailedMerge} from './merge';
 
 type SendApi = Pick<TeamApi, 'createHandover' | 'cancelHandover'>;
 type ListApi = Pick<TeamApi, 'handovers'>;
+export type HandoverApi = SendApi & ListApi;
 
 export async function syncHandovers(
   db: Database,
-  api: SendApi & ListApi,
+  api: HandoverApi,
   space: string,
   deps: ServiceDeps,
 ): Promise<void> {
@@ -101,7 +102,10 @@ function newsAmong(db: Database, page: OwnerHandover[]): OwnerHandover[] {
   const ids = page.map(remote => remote.id);
   const rows = db.select({id, rev, status, applied_at}).from(teamHandovers).where(isOneOf(id, ids));
   const known = mapById(rows.all());
-  return page.filter(remote => isNews(remote, known.get(remote.id)));
+  const news = page.filter(remote => isNews(remote, known.get(remote.id)));
+  // The newest come first, but to whom a return goes is told by the gives before it.
+  const isGive = ({kind}: OwnerHandover) => kind === 'give';
+  return [...news.filter(isGive), ...news.filter(remote => !isGive(remote))];
 }
 
 function mergeHandovers(

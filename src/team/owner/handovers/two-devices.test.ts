@@ -15,7 +15,7 @@ import type {OwnerDevice} from '../../../../tests/team/owner-device';
 import {nextOwnerDevice, ownerDevice} from '../../../../tests/team/owner-device';
 import {cancelHandover, createHandover} from './gives';
 import {listHandovers} from './handover-rows';
-import {takeBackRemainder} from './returns';
+import {decideReturn, takeBackRemainder} from './returns';
 import {syncHandovers} from './sync-handovers';
 
 /** The phone has 100 m of cable in its warehouse, and gives 40 of them to the crew; the desk has none. */
@@ -36,7 +36,7 @@ async function openDevices(isReceived: boolean) {
   const give = await (isReceived ? world.received(40) : world.sent(40));
   await pass(phone, desk, phone);
   return {
-    ...{phone, desk, pass, handOver, house, cable},
+    ...{phone, desk, pass, handOver, house, cable, world},
     cancel: () => cancelHandover(desk.db, give, desk.deps),
     takeBack: () =>
       takeBackRemainder(desk.db, desk.client.team, space, member.id, house, desk.deps),
@@ -102,6 +102,55 @@ test('what the desk takes back returns to the phone’s warehouse', async () => 
     [0, 0, 0],
   ]);
   expect(notes()).toEqual([null, ON_OTHER]);
+});
+
+/** Each has its own cable in its warehouse: the phone has given 40 m of 100, the desk gives 5 of 50. */
+async function bothGiving() {
+  const devices = await openDevices(true);
+  const {desk, cable: material_id, house: object_id, world} = devices;
+  const items = [{material_id, qty: 50, price: 47_00}];
+  createManualPurchase(desk.db, {doc_date: '2026-03-09', object_id: null, items}, desk.deps);
+  const {space, member, standIn} = world;
+  const crew = {space, member_id: member.id, brigade: null, object_id, date: '2026-03-10'};
+  const lines = [{material_id, qty: 5, part: 'own' as const}];
+  function giveFromDesk() {
+    standIn.moveClock(60);
+    return createHandover(desk.db, {...crew, source_object_id: null, lines}, desk.deps);
+  }
+  return {...devices, giveFromDesk};
+}
+
+test('what the phone has taken back stays in its warehouse alone if the desk gives more meanwhile', async () => {
+  const {phone, desk, pass, handOver, house, world, giveFromDesk, metres} = await bothGiving();
+  const {team} = phone.client;
+  await takeBackRemainder(phone.db, team, world.space, world.member.id, house, phone.deps);
+  giveFromDesk();
+  await handOver(desk);
+  await pass(desk, phone, desk, phone);
+  expect(metres()).toEqual([
+    [100, 5, 5],
+    [45, 5, 5],
+  ]);
+});
+
+test('a return goes to one warehouse, also if the desk hears of it together with the last give', async () => {
+  const {phone, desk, pass, handOver, world, giveFromDesk, metres} = await bothGiving();
+  const give = giveFromDesk();
+  await handOver(desk);
+  await world.pass();
+  await world.receive(give);
+  await pass(desk, phone);
+  world.standIn.moveClock(60);
+  await world.received(10);
+  const back = world.giveBack(3);
+  await world.pass();
+  await decideReturn(phone.db, phone.client.team, world.space, back, true, phone.deps);
+  await handOver(desk);
+  await pass(desk, phone, desk, phone);
+  expect(metres()).toEqual([
+    [53, 52, 52],
+    [45, 52, 52],
+  ]);
 });
 
 test('what was given from the object stays there when it comes back, and both texts say so', async () => {
