@@ -52,6 +52,8 @@ interface Lacking {
 interface When {
   at: string;
   day?: string;
+  /** From this device’s warehouse, which owes nothing that it could give; another device’s may. */
+  isFromHere?: boolean;
 }
 
 export const NOTHING: PlaceQty = {own: 0, customer: 0};
@@ -173,7 +175,8 @@ export class CardBooks {
   private makeGood(record: StockRecord, isAsSaid: boolean): void {
     const {place, ...came} = comingTo(record);
     const {at} = record;
-    const when = record.kind === 'brought' ? {at, day: record.day} : {at};
+    const isFromHere = record.kind === 'moved' && record.from === null && !record.elsewhere;
+    const when = record.kind === 'brought' ? {at, day: record.day} : {at, isFromHere};
     if (place !== null) this.settle(place, came, isAsSaid, when);
   }
 
@@ -188,7 +191,7 @@ export class CardBooks {
     part: keyof PlaceQty,
     came: Quantity,
     isAsSaid: boolean,
-    {at, day}: When,
+    {at, day, isFromHere}: When,
   ): void {
     if (this.lacking.length === 0) return;
     let left = Math.min(came, this.freeAt(place)[part]);
@@ -196,7 +199,7 @@ export class CardBooks {
     for (const use of [...this.lacking].reverse()) {
       const open = use.elsewhere ? 0 : Math.min(use.qty, owed);
       owed = roundQty(owed - open);
-      if (use.place !== place) continue;
+      if (use.place !== place || (isFromHere && !use.elsewhere)) continue;
       // By that day it lay there, and the warehouse has given nothing; else it makes good what the warehouse owes.
       const isThere = day !== undefined && use.day !== null && day <= use.day;
       const isLater = use.day !== null && !isThere;
@@ -388,13 +391,14 @@ export class CardBooks {
   }
 }
 
-/** What comes to which object, or is free there again. What the warehouse can give it doesn’t owe. */
+/** What comes to which object, or is free there again. */
 function comingTo(record: StockRecord): Movement {
   if (record.kind === 'brought' || record.kind === 'held') {
     return {place: record.place, ...NOTHING, [record.part]: Math.abs(record.qty)};
   }
-  const isOwed = record.kind === 'moved' && (record.from !== null || record.elsewhere);
-  return isOwed ? {...NOTHING, place: record.to, own: record.qty} : {...NOTHING, place: null};
+  return record.kind === 'moved'
+    ? {...NOTHING, place: record.to, own: record.qty}
+    : {...NOTHING, place: null};
 }
 
 function reprice({cost, price: before}: Part, qty: Quantity, price: Money, at: string): void {

@@ -374,6 +374,26 @@ test.each(['before', 'after'])(
   },
 );
 
+test('what the desk has brought for a use of the phone stays used there, though the desk lacks some later', async () => {
+  const {phone, desk, site, glue, use, bring, meet, later} = await openDevices();
+  use(desk, 1);
+  await meet();
+  use(phone, 8);
+  await meet();
+  bring(10);
+  await meet();
+  const shed = createObject(desk.db, {name: 'Сарай'}, later(desk));
+  createManualWriteoff(desk.db, {material_id: glue, object_id: shed, qty: 12}, later(desk));
+  use(phone, 1);
+  await meet();
+  const lying = () =>
+    [phone, desk].flatMap(({db}) => [null, site].map(place => placeQty(db, glue, place).own));
+  expect(lying()).toEqual([0, 1, -3, 1]);
+  const known = phone.onServer();
+  await meet();
+  expect(phone.onServer()).toEqual(known);
+});
+
 test('a late receipt pays for what was taken of its own warehouse, and for nothing else', async () => {
   const {phone, desk, use, meet, costs, buy} = await openDevices();
   for (const [device, qty] of [
