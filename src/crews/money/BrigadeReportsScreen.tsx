@@ -177,7 +177,8 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
         busy: busy || (r.status === 'submitted' && !desk.mayDecide),
         open: open[r.id] ?? false,
         onToggle: () => setOpen({...open, [r.id]: !open[r.id]}),
-        onAccept: () => desk.accept(r, doubts.get(r.id) ?? NO_DOUBTS),
+        // A press can come before what it shows is read again.
+        onAccept: () => desk.accept(r, reportDoubts(db, r.lines)),
         reason: reason(r.id),
         onReturn: text => desk.sendBack(r, text, reason(r.id).close),
         onPay:
