@@ -65,7 +65,8 @@ const firstPage = (context: BrowserContext) => context.pages()[0]!;
 async function openPhone(baseURL: string | undefined): Promise<Phone> {
   const profile = await mkdtemp(path.join(tmpdir(), 'walk-'));
   const context = await chromium.launchPersistentContext(profile, {baseURL});
-  if (byDay() > new Date()) await context.clock.setSystemTime(byDay());
+  const ahead = byDay().getTime() - Date.now();
+  if (ahead > 1000) await context.addInitScript(setDateAhead, {ms: ahead, since: Date.now()});
   return {
     context,
     async close() {
@@ -73,4 +74,16 @@ async function openPhone(baseURL: string | undefined): Promise<Phone> {
       await rm(profile, {recursive: true, force: true});
     },
   };
+}
+
+/** Runs in the page. Playwright's own clock would take its timers over, too, and the screens settle by those. */
+function setDateAhead({ms, since}: {ms: number; since: number}): void {
+  // The walk has set a day of its own.
+  if (Math.abs(Date.now() - since) > 3_600_000) return;
+  const now = Date.now.bind(Date);
+  globalThis.Date = new Proxy(Date, {
+    construct: (date, given: [number]) =>
+      given.length > 0 ? new date(...given) : new date(now() + ms),
+    get: (date, name) => (name === 'now' ? () => now() + ms : (Reflect.get(date, name) as unknown)),
+  });
 }
