@@ -64,7 +64,7 @@ test('the last payment comes once the only object is closed', async ({page}) => 
 });
 
 test('an app that was left in the afternoon asks for receipts in the evening', async ({page}) => {
-  await page.clock.setSystemTime('2026-03-18T15:00:00+03:00');
+  await page.clock.setFixedTime('2026-03-18T15:00:00+03:00');
   await openTabs(page);
   await bookWork(page, 0, 5);
   await page.getByRole('tab', {name: 'Ещё'}).click();
@@ -73,7 +73,7 @@ test('an app that was left in the afternoon asks for receipts in the evening', a
   const question = shown(page, 'Сегодня была работа, а чеков нет');
   await expect(question).toBeHidden();
 
-  await page.clock.setSystemTime('2026-03-18T19:05:00+03:00');
+  await page.clock.setFixedTime('2026-03-18T19:05:00+03:00');
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await expect(question).toBeVisible();
 });
