@@ -81,9 +81,9 @@ function setDateAhead({ms, since}: {ms: number; since: number}): void {
   // The walk has set a day of its own.
   if (Math.abs(Date.now() - since) > 3_600_000) return;
   const now = Date.now.bind(Date);
+  Date.now = () => now() + ms;
   globalThis.Date = new Proxy(Date, {
     construct: (date, given: [number]) =>
-      given.length > 0 ? new date(...given) : new date(now() + ms),
-    get: (date, name) => (name === 'now' ? () => now() + ms : (Reflect.get(date, name) as unknown)),
+      given.length > 0 ? new date(...given) : new date(date.now()),
   });
 }
