@@ -143,8 +143,8 @@ export function leftOutBefore(
   const recorded = recordedPricesOn(db, objectId);
   // A price that is recorded takes the place of one that was typed.
   const placeOf = ({kind, name, zone}: ReportLine) => (kind === 'extra' ? {zone} : {name, zone});
-  const listed = (id?: string) =>
-    listObjectPrice(db, objectId).find(({work_type_id}) => work_type_id === id)?.price;
+  const prices = left.some(({billedAt}) => billedAt) ? listObjectPrice(db, objectId) : [];
+  const listed = (id?: string) => prices.find(({work_type_id}) => work_type_id === id)?.price;
   return left
     .filter(({line}) => chargesOfRoom(recorded, placeOf(line)).length === 0)
     .map(one => (one.billedAt ? {...one, listed: listed(one.line.source_id)} : one));

@@ -1,6 +1,7 @@
 import type {SQL} from 'drizzle-orm';
 import {and, eq, gt, isNotNull, isNull, lte, max, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
@@ -211,6 +212,9 @@ export function loweredCharges<Line extends LineFigures>(
   const lowered = new Map<Line, Money>();
   const charges = lines.filter(line => isExtra(line) && percentOfMaterial(line) === null);
   if (!at || charges.length === 0) return lowered;
+  // A correction makes a new operation, too. Mostly there was none, and home asks for every bill.
+  const {object_id, deleted_at} = cashOps;
+  if (!hasAny(db, cashOps, and(eq(object_id, objectId), gt(deleted_at, at)))) return lowered;
   const rounding = charges.find(line => isForAll(line) && line.price_billed > 0);
   const less = rounding ? paidLess(db, objectId, period, lines, at) : 0;
   if (rounding && less > 0) {
@@ -218,8 +222,6 @@ export function loweredCharges<Line extends LineFigures>(
   }
   const then = expensesOn(db, objectId, to, at);
   const now = expensesOn(db, objectId, to);
-  const stands = new Set(now.map(({id}) => id));
-  if (then.every(({id}) => stands.has(id))) return lowered;
   for (const line of charges) {
     const called = then.filter(({name}) => name === line.name);
     const ofDays = called.filter(({date}) => date >= from);
