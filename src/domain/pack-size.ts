@@ -1,3 +1,4 @@
+import {isMix} from './material-groups';
 import {parseQty, roundQty} from './quantity';
 import {countsAs, isMeasure, unitKey, unitsAgree} from './work-units';
 
@@ -31,8 +32,6 @@ export function packSize(name: string, unit: string, longest = LONGEST_STICK): n
   return length && length <= longest ? length : null;
 }
 
-export const isBoard = (name: string): boolean => BOARD.test(name);
-
 export const isSheet = (unit: string): boolean => /^лист/i.test(unit.trim());
 
 const isCoil = (unit: string): boolean => /^бухт/i.test(unit.trim());
@@ -45,6 +44,23 @@ export function coilLength(
 ) {
   const length = packSize(name, 'м', Infinity);
   return length && (isCoil(unit) || isPriced(length)) ? length : null;
+}
+
+/** What a set holds is no size of it. */
+export const isInPacks = (unit: string): boolean =>
+  unit.trim() !== '' && !isMeasure(unit) && !unitsAgree(unit, 'компл');
+
+/**
+ * Laminate is sold in packs and paint in cans, but used by what these hold. Paint that tells how far it goes is no
+ * area.
+ */
+export function usedIn({name, unit: counted}: {name: string; unit: string}): string | undefined {
+  if (!isInPacks(counted)) return undefined;
+  if (coilLength(name, counted)) return 'м';
+  // Windows are as wide as a board.
+  if (BOARD.test(name) && !isSheet(counted)) return undefined;
+  const unit = ['л', 'кг', 'м²'].find(measure => packSize(name, measure) !== null);
+  return unit === 'м²' || isMix(name) ? unit : undefined;
 }
 
 /** Whether sacks and cans of it may pass for its measure; nobody counts cable by the coil. */

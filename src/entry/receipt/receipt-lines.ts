@@ -2,14 +2,12 @@ import type {Money, Quantity} from '#/domain';
 import {
   coilLength,
   countsAs,
-  isBoard,
   isDelivery,
   isFuel,
   isMeasure,
-  isMix,
-  isSheet,
   isTool,
   isFarOff,
+  isInPacks,
   isWeighed,
   kopecksToInput,
   likelyPrice,
@@ -23,6 +21,7 @@ import {
   roundQty,
   sumKopecks,
   unitsAgree,
+  usedIn,
 } from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -130,7 +129,7 @@ export function receiptLines(
   return items.map(({name, qty, confidence, ...item}, key) => {
     const written = receiptUnit(item.unit);
     const docUnit = written.docUnit ?? written.unit;
-    const measure = isInPacks(item.unit) ? usedIn(name, item.unit) : undefined;
+    const measure = usedIn({name, unit: item.unit});
     const units = measure ? {unit: measure, docUnit} : written;
     const booked = roundQty(qty);
     // Six lamps that were read as 6000 don't cost 15 kopecks each.
@@ -227,22 +226,6 @@ export function spread(
   amount = paidForLine(line) || line.amount,
 ): Partial<ReceiptLine> {
   return {qty: qtyToInput(qty), amount, price: kopecksToInput(priceBySum(amount, qty))};
-}
-
-/** What a set holds is no size of it. */
-const isInPacks = (unit: string): boolean =>
-  unit.trim() !== '' && !isMeasure(unit) && !unitsAgree(unit, 'компл');
-
-/**
- * Laminate is sold in packs and paint in cans, but used by what these hold. Paint that tells how far it goes is no
- * area.
- */
-function usedIn(name: string, counted: string): string | undefined {
-  if (coilLength(name, counted)) return 'м';
-  // Windows are as wide as a board.
-  if (isBoard(name) && !isSheet(counted)) return undefined;
-  const unit = ['л', 'кг', 'м²'].find(measure => packSize(name, measure) !== null);
-  return unit === 'м²' || isMix(name) ? unit : undefined;
 }
 
 /** Whether the card's material can cost so much; false where no price of it is known. */

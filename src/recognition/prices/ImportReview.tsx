@@ -21,7 +21,7 @@ import type {ImportOutcome} from './apply-import';
 import {applyImport} from './apply-import';
 import type {OpenImport} from './kept-import';
 import type {ImportMaterial, ImportPlan} from './price-import';
-import {asIt, cardsInUnit, cardUnit} from './price-import';
+import {asIt, cardsInUnit} from './price-import';
 import {PriceReview} from './PriceReview';
 import {useFoldedList} from './useFoldedList';
 
@@ -161,7 +161,7 @@ function MaterialRow({material, cards, onChange}: MaterialRowProps) {
   return (
     <>
       <Toggle
-        label={`${name}, ${cardUnit(unit)}`}
+        label={`${name}, ${unit}`}
         hint={existingId ? 'уже на складе' : 'новый материал'}
         value={include}
         onChange={own => onChange({...material, include: own})}

@@ -20,7 +20,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {idsSince} from '#/ledger/successors';
 import {renamed} from '#/ui/forms/follow';
 import type {ImportMaterial, ImportPlan} from './price-import';
-import {cardUnit, inCardUnit} from './price-import';
+import {inCardUnit, plainUnit} from './price-import';
 import {materialLine, rememberLines} from './price-lines';
 import {refusedRows, restOfRows} from './refused-rows';
 import {knownWork} from './review-row';
@@ -153,8 +153,8 @@ function saveMaterials(tx: Database, materials: ImportPlan['materials'], deps: S
   // A card that the review calls new may have been made since it opened.
   const cards = cardsByName(tx, inCardUnit);
   let created = 0;
-  const cardOf = ({name, unit}: ImportMaterial) => {
-    const card = {name, unit: cardUnit(unit), is_consumable: false};
+  const cardOf = (material: ImportMaterial) => {
+    const card = {...inCardUnit(material), is_consumable: false};
     const [known] = cards.named(card);
     if (known) return known;
     created++;
@@ -186,7 +186,7 @@ function saveNorms(
     if (!material || !live.has(material.id)) return [];
     // 0,01 of a coil is not 0,01 m.
     const {unit} = material.recognised;
-    if (!unitsAgree(unit, material.unit)) return [];
+    if (!unitsAgree(plainUnit(unit), material.unit)) return [];
     const {id: material_id, name} = material;
     return works.map(work_type_id => ({work_type_id, material_id, qty_per_unit, name}));
   });

@@ -246,6 +246,21 @@ describe('a recognised price list', () => {
   });
 
   it.each([
+    ['Штукатурка Ротбанд 30 кг', 'мешок', 'кг'],
+    ['Краска 9 л', 'ведро', 'л'],
+    ['Штукатурка', 'мешок', 'мешок'],
+    ['Дрель 2 кг', 'шт', 'шт'],
+  ])('keeps «%s» by the %s in %s, as a receipt does', (name, written, unit) => {
+    const planned = plan({materials: [material(name, written)]});
+    expect(planned.materials).toMatchObject([{existingId: null, unit}]);
+    applyImport(db, planned, deps);
+    const card = listMaterials(db).find(own => own.name === name)!;
+    expect(card.unit).toBe(unit);
+    const [known] = plan({materials: [material(name, written)]}).materials;
+    expect(known).toMatchObject({existingId: card.id, unit});
+  });
+
+  it.each([
     ['Труба PPR 20мм', 'м', true],
     ['Труба PPR 25мм', 'м', false],
     ['Труба PPR 20мм', 'шт', false],

@@ -1,6 +1,14 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
-import {buildReview, headingOf, lineKey, mapById, similarMaterials, unitsAgree} from '#/domain';
+import {
+  buildReview,
+  headingOf,
+  lineKey,
+  mapById,
+  similarMaterials,
+  unitsAgree,
+  usedIn,
+} from '#/domain';
 import {alsoByJoinedNames, nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {Material} from '#/ledger/stock/materials';
@@ -38,13 +46,14 @@ export interface ImportMaterial {
 }
 
 /** «шт.» and «п.м.» of a document would stand beside the cards in «шт» and «м» as other materials. */
-export function cardUnit(written: string): string {
+export function plainUnit(written: string): string {
   const unit = written.trim().replace(/\.$/, '');
   return unitMeant(unit) ?? (unit || 'шт');
 }
 
+/** As a purchase would make the card: no norm goes by the sack. */
 export function inCardUnit({name, unit}: {name: string; unit: string}) {
-  return {name, unit: cardUnit(unit)};
+  return {name, unit: usedIn({name, unit}) ?? plainUnit(unit)};
 }
 
 function incomingFromImport(works: PriceImportResult['works'], files: SourceNames): IncomingRow[] {
@@ -98,14 +107,14 @@ function planMaterials(db: Database, {materials}: PriceImportResult): ImportMate
   const earlier = earlierLines(db);
   return materials.map(({material_match, confidence, ...recognised}, key) => {
     const [named = ''] = cards.named(recognised);
-    const inUnit = cardsInUnit(own, recognised);
+    const inUnit = cardsInUnit(own, inCardUnit(recognised));
     // Of a name in the other alphabet, which the user sees beside the one that was read.
     const spelledAlike = () => cardMeant(null, recognised.name, inUnit);
     const meant = byId.get(earlier.get(materialLine(recognised)) ?? '');
     const card = meant ?? byId.get(material_match ?? '') ?? byId.get(named) ?? spelledAlike();
     const isAsked = !card && similarMaterials(recognised.name, inUnit).length > 0;
     const material = {key, include: true, confidence, recognised, ...(isAsked && {isAsked})};
-    return asIt({...material, ...recognised, existingId: null}, card);
+    return asIt(material, card ?? null);
   });
 }
 
@@ -113,14 +122,14 @@ function planMaterials(db: Database, {materials}: PriceImportResult): ImportMate
 export const cardsInUnit = <Card extends {unit: string}>(
   cards: readonly Card[],
   {unit}: Pick<ImportMaterial, 'unit'>,
-): Card[] => cards.filter(card => unitsAgree(card.unit, cardUnit(unit)));
+): Card[] => cards.filter(card => unitsAgree(card.unit, unit));
 
 /** The material as the card that is meant; without one, as a new one. */
 export function asIt(
-  material: ImportMaterial,
+  material: Omit<ImportMaterial, 'name' | 'unit' | 'existingId'>,
   card: Pick<Material, 'id' | 'name' | 'unit'> | null,
 ): ImportMaterial {
-  const {name, unit} = card ?? material.recognised;
+  const {name, unit} = card ?? inCardUnit(material.recognised);
   return {...material, name, unit, existingId: card?.id ?? null};
 }
 
