@@ -13,16 +13,16 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {Toggle} from '#/ui/kit/Toggle';
-import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import type {ImportOutcome} from './apply-import';
-import {applyImport} from './apply-import';
+import {applyImport, changedNorms} from './apply-import';
 import type {OpenImport} from './kept-import';
 import type {ImportMaterial, ImportPlan} from './price-import';
 import {asIt, cardsInUnit} from './price-import';
 import {PriceReview} from './PriceReview';
+import {normLine} from './review-texts';
 import {useFoldedList} from './useFoldedList';
 
 type ImportReviewProps = {
@@ -73,7 +73,7 @@ export function ImportReview({opened, onChange, onSaved, onCancel}: ImportReview
     own => change(() => ({materials: own})),
     rows.length === 0,
   );
-  const normRows = useNormRows(plan.norms);
+  const normRows = useNormRows(plan);
   return (
     <PriceReview
       rows={rows}
@@ -183,14 +183,19 @@ function MaterialRow({material, cards, onChange}: MaterialRowProps) {
   );
 }
 
-function useNormRows(norms: ImportPlan['norms']): ReactElement[] {
+function useNormRows(plan: ImportPlan): ReactElement[] {
+  const db = useWorkspaceDb();
+  const [changed] = useDbQuery(() => changedNorms(db, plan), [db, plan], {still: true});
+  const lines = plan.norms.map((norm, index) => (
+    <Muted key={`norm:${index}`}>{normLine(norm, changed.get(index))}</Muted>
+  ));
   return useFoldedList({
     title: 'Нормы расхода',
-    initiallyOpen: norms.length <= FEW,
-    lines: norms.map(({work_name, material_name, qty_per_unit}, index) => (
-      <Muted key={`norm:${index}`}>
-        {`${work_name}: ${material_name} - ${qtyToInput(qty_per_unit)} на единицу`}
-      </Muted>
-    )),
+    initiallyOpen: lines.length <= FEW,
+    asking: changed.size,
+    lines: [
+      ...lines.filter((_, index) => changed.has(index)),
+      ...lines.filter((_, index) => !changed.has(index)),
+    ],
   });
 }

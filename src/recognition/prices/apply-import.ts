@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {forRow} from '#/db/domain-error';
-import type {ReviewRow} from '#/domain';
+import type {Quantity, ReviewRow} from '#/domain';
 import {
   groupBy,
   isSettled,
@@ -11,7 +11,7 @@ import {
   workKey,
   workNameKey,
 } from '#/domain';
-import {secondNorms, upsertNorm} from '#/ledger/prices/norms';
+import {liveNorms, secondNorms, upsertNorm} from '#/ledger/prices/norms';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {setWorkTypePrice, unitToStore} from '#/ledger/prices/work-types';
 import {nameableWorks, worksByName} from '#/ledger/prices/works-by-name';
@@ -171,16 +171,16 @@ function saveMaterials(tx: Database, materials: ImportPlan['materials'], deps: S
   return {saved, created};
 }
 
-function saveNorms(
-  tx: Database,
+/** The norms of the list, each with the works and the material that it means. */
+function meantNorms(
+  db: Database,
   norms: ImportPlan['norms'],
   workIds: ReviewOutcome['workIds'],
   materials: readonly SavedMaterial[],
-  deps: ServiceDeps,
-): Pick<ImportOutcome, 'norms' | 'doubled'> {
+) {
   const byName = materialsByName(materials);
-  const live = new Set([...nameableWorks(tx), ...listMaterials(tx)].map(({id}) => id));
-  const read = norms.flatMap(({work_name, material_name, qty_per_unit}) => {
+  const live = new Set([...nameableWorks(db), ...listMaterials(db)].map(({id}) => id));
+  return norms.flatMap(({work_name, material_name, qty_per_unit}, index) => {
     const works = (workIds.get(workNameKey(work_name)) ?? []).filter(id => live.has(id));
     const material = byName.get(materialKey(material_name));
     if (!material || !live.has(material.id)) return [];
@@ -188,11 +188,44 @@ function saveNorms(
     const {unit} = material.recognised;
     if (!unitsAgree(plainUnit(unit), material.unit)) return [];
     const {id: material_id, name} = material;
-    return works.map(work_type_id => ({work_type_id, material_id, qty_per_unit, name}));
+    return works.map(work_type_id => ({work_type_id, material_id, qty_per_unit, name, index}));
   });
+}
+
+/** What the user's own norms are that saving would change, by the place of the new one in the list. */
+export function changedNorms(
+  db: Database,
+  {rows, materials, norms}: Pick<ImportPlan, 'rows' | 'materials' | 'norms'>,
+): ReadonlyMap<number, Quantity> {
+  if (norms.length === 0) return new Map();
+  const known = materials.flatMap(own =>
+    own.include && own.existingId ? {...own, id: own.existingId} : [],
+  );
+  const own = liveNorms(db);
+  const workIds = workIdsOf(rows.filter(isSettled), new Map());
+  return new Map(
+    meantNorms(db, norms, workIds, known).flatMap(({index, ...norm}) => {
+      const before = own.find(
+        ({work_type_id, material_id}) =>
+          work_type_id === norm.work_type_id && material_id === norm.material_id,
+      );
+      const isChanged = before && before.qty_per_unit !== norm.qty_per_unit;
+      return isChanged ? [[index, before.qty_per_unit] as const] : [];
+    }),
+  );
+}
+
+function saveNorms(
+  tx: Database,
+  norms: ImportPlan['norms'],
+  workIds: ReviewOutcome['workIds'],
+  materials: readonly SavedMaterial[],
+  deps: ServiceDeps,
+): Pick<ImportOutcome, 'norms' | 'doubled'> {
+  const read = meantNorms(tx, norms, workIds, materials);
   const second = secondNorms(tx, read);
   const added = read.filter(norm => !second.has(norm));
-  for (const {name, ...norm} of added) forRow(name, () => upsertNorm(tx, norm, deps));
+  for (const {name, index: _, ...norm} of added) forRow(name, () => upsertNorm(tx, norm, deps));
   const doubled = Array.from(second, ([{name: material}, {work_name: work, material_name}]) => {
     return {work, material, known: material_name};
   });

@@ -20,13 +20,13 @@ import {deleteWorkType} from '#/ledger/trash/deletion';
 import {buildPriceTemplateXlsx} from '#/reports/documents/prices/price-workbooks';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {fixedDeps, memoryDb} from '../../../tests/support';
-import {applyImport, applyReviewTx} from './apply-import';
+import {applyImport, applyReviewTx, changedNorms} from './apply-import';
 import {keepImport, keptImport} from './kept-import';
 import {readTemplates} from './price-files';
 import type {ImportPlan} from './price-import';
 import {asIt, planImport, planRows} from './price-import';
 import {answerSimilar, leaveOut, setRowName} from './review-row';
-import {importSummary, templateWarnings} from './review-texts';
+import {importSummary, normLine, templateWarnings} from './review-texts';
 
 const deps = fixedDeps();
 
@@ -315,6 +315,21 @@ describe('a recognised price list', () => {
       // The next list finds it by that answer.
       const [known] = plan({materials: [material('Труба PPR 20', 'м')]}).materials;
       expect(known!.existingId).toBe(pipe);
+    });
+
+    it('names the quantity of his own that it would change', () => {
+      const materials = [material('Рейка', 'шт'), material('Труба PPR 20мм', 'м')];
+      const planned = plan({materials, norms: materials.map(({name}) => norm(name))});
+      const change = changedNorms(db, planned);
+      expect(plain(normLine(planned.norms[1]!, change.get(1)))).toBe(
+        'Розетка: Труба PPR 20мм - 1,05 → 1,1 на единицу',
+      );
+      const without = planned.materials.map(own => ({...own, include: false}));
+      expect([change.size, changedNorms(db, {...planned, materials: without}).size]).toEqual([
+        1, 0,
+      ]);
+      applyImport(db, planned, deps);
+      expect(changedNorms(db, planned).size).toBe(0);
     });
 
     it('adds both that a list names, and changes those that the user has', () => {

@@ -1,4 +1,4 @@
-import type {ReviewRow} from '#/domain';
+import type {Quantity, ReviewRow} from '#/domain';
 import {
   becomesNew,
   contradictsItself,
@@ -12,8 +12,9 @@ import {
   unitsAgree,
   workNameKey,
 } from '#/domain';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {DoubledNorm, ImportOutcome} from './apply-import';
-import type {SourceNames} from './price-import';
+import type {ImportPlan, SourceNames} from './price-import';
 import type {ChangeCounts} from './review-row';
 import {awaitsPrice, knownWork, NOWHERE, otherName} from './review-row';
 import type {HeadingQuestion, PlaceQuestion} from './shared-answers';
@@ -143,6 +144,13 @@ export function priceLine(row: ReviewRow): string {
   const updated = knownWork(row);
   if (!updated || updated.price === row.price) return pricePerUnit(row);
   return `${formatRub(updated.price)} → ${pricePerUnit({price: row.price, unit: updated.unit})}`;
+}
+
+/** With the quantity `before`, where the user has that norm already. */
+export function normLine(norm: ImportPlan['norms'][number], before?: Quantity): string {
+  const {work_name, material_name, qty_per_unit} = norm;
+  const change = before === undefined ? '' : `${qtyToInput(before)} → `;
+  return `${work_name}: ${material_name} - ${change}${qtyToInput(qty_per_unit)} на единицу`;
 }
 
 export function priceLabel(row: ReviewRow): string {

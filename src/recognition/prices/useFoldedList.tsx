@@ -12,7 +12,7 @@ type FoldedList = {
   head?: ReactNode;
   /** Each with a key. */
   lines: readonly ReactElement[];
-  /** How many of the first ones ask something, and so show also while the others are folded. */
+  /** How many of the first ones the user is to answer or to know of, and so show also while the others are folded. */
   asking?: number;
 };
 
