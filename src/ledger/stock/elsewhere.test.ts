@@ -23,6 +23,7 @@ import {createMaterial, listMaterials} from './materials';
 import {issuesOnObject} from './object-issues';
 import {moveCustomerStock} from './places';
 import {createManualWriteoff} from './writeoff-booking';
+import {USED_LESS} from './writeoff-warnings';
 
 test('a crew member is led to what the owner has handed over, and to no purchase', async () => {
   const {db, deps, site, membersCable, sent, receive} = await handingOver();
@@ -189,6 +190,21 @@ test('what lies on the object, be it of another size, comes before what lies on 
   // Unless the other one suffices for all of it.
   buy(thick!, 200, 95_00, here);
   expect(said()).toContain(both(240).replace(', остальное внесите чеком.', '.'));
+});
+
+test.each([
+  [300, false],
+  [2400, true],
+])('a write-off of %d kg is sent for a receipt, and to the norm: %s', (qty, isDoubted) => {
+  const {db, material, object, buy} = openBooks();
+  const [here, there] = [object(), object('Дача')];
+  const material_id = material({name: 'Штукатурка гипсовая', unit: 'кг'});
+  buy(material_id, 200, 15_00, here);
+  buy(material_id, 90, 15_00, there);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const [issue] = issuesOnObject(db, here, cards, [{material_id, qty}]);
+  expect(issue?.text).toMatch(/На объекте «Дача» лежит 90.*остальное внесите чеком/);
+  expect(issue?.text.endsWith(`${USED_LESS}.`)).toBe(isDoubted);
 });
 
 test('what may be meant in the warehouse comes before another customer’s, but a scrap is no reason to join cards', () => {

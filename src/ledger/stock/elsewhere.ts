@@ -17,6 +17,7 @@ import {
   formatDate,
   freeOnObject,
   groupBy,
+  isFarOff,
   namesakeKey,
   qtyWithUnit,
   roundQty,
@@ -33,6 +34,7 @@ import type {Material} from './materials';
 import {isBrigadeMaterial} from './materials';
 import type {PlaceId} from './places';
 import {freeOwn, objectPlaceStock} from './places';
+import {USED_LESS} from './writeoff-warnings';
 
 type Named = Pick<Material, 'id' | 'name' | 'unit'> & {
   avg_price?: Money;
@@ -278,7 +280,9 @@ export function onOtherObject(
   const [there] = lying;
   if (!there) return null;
   const free = totalQty(lying.map(({free: qty}) => ({qty})));
-  const rest = lacking > free ? ', остальное внесите чеком' : '';
+  // With not half of it lying anywhere, the norm may have a digit too many.
+  const doubt = isFarOff(lacking, free) ? `, а ${USED_LESS}` : '';
+  const rest = lacking > free ? `, остальное внесите чеком${doubt}` : '';
   return there.free > 0
     ? `На объекте «${there.place}» лежит ${qtyWithUnit(there.free, unit)}: переместите сюда, сколько взяли${rest}`
     : `На объекте «${there.place}» ${qtyWithUnit(there.own, unit)} у бригады: заберите на склад (${TAKE_BACK}), закупку не вносите`;
