@@ -99,6 +99,27 @@ it('offers an expense that was another object’s when the last report was begun
   expect(unbilled(APRIL)).toEqual(['Такси 420']);
 });
 
+it('offers an expense that had no object when the last report went out, and was corrected before and after', () => {
+  const {deps, site, spend, correct, unbilled, charge, bill} = openExpenses();
+  const nowhere = {object_id: null};
+  const first = spend('Доставка', 700, nowhere);
+  deps.at('2026-04-05T09:10:00.000Z');
+  const delivery = correct(first, 'Доставка', 900, nowhere);
+  deps.at('2026-04-06T09:10:00.000Z');
+  bill([charge('Выезд', 900)]);
+  deps.at('2026-04-07T09:10:00.000Z');
+  const given = correct(delivery, 'Доставка', 900, {object_id: site});
+  expect(unbilled(APRIL)).toEqual(['Доставка 900']);
+  deps.at('2026-04-07T09:20:00.000Z');
+  const dearer = correct(given, 'Доставка', 950);
+  expect(unbilled(APRIL)).toEqual(['Доставка 950']);
+  bill([charge('Доставка', 950)], APRIL);
+  deps.at('2026-04-08T09:10:00.000Z');
+  // Saved once more as it was.
+  correct(dearer, 'Доставка', 950);
+  expect(unbilled({from: '2026-04-08', to: '2026-04-14'})).toEqual([]);
+});
+
 it('offers nothing again that was charged while its report was a draft, or entered anew since', () => {
   const {db, deps, site, spend, unbilled, charge, bill} = openExpenses();
   const delivery = spend('Доставка', 800);

@@ -95,6 +95,25 @@ function lastSent(db: Database, objectId: string) {
 }
 
 /**
+ * Those on the object at a moment. An expense that is given its object takes its earlier versions along: where a correction
+ * changed nothing else, the old one had stood elsewhere.
+ */
+function stoodOn(db: Database, objectId: string, moment: string): Expense[] {
+  const then = expensesOn(db, objectId, LAST_DAY, moment);
+  const ids = then.map(({id}) => id);
+  const elsewhere = db
+    .values<[string]>(
+      sql`SELECT old.id FROM cash_ops old
+        JOIN cash_ops next ON next.created_at = old.deleted_at AND next.purchase_id IS NULL
+        WHERE ${isOneOf(sql`old.id`, ids)}
+        AND (next.object_id, next.category, next.amount, next.op_date, next.note)
+        IS (old.object_id, old.category, old.amount, old.op_date, old.note)`,
+    )
+    .flat();
+  return then.filter(({id}) => !elsewhere.includes(id));
+}
+
+/**
  * Those of the report's days, and of earlier ones what was entered since the last report was begun: a new version of an
  * earlier one offers no expenses. What a correction or the trash has made anew is new by what it has more.
  */
@@ -107,7 +126,7 @@ function newExpenses(db: Database, objectId: string, {from, to}: Period): Expens
   if (late.length === 0 || !begun || !sent) return entered;
   const earlier = ancestors(db, 'cash', late);
   // A new version may have gone out while it was deleted by mistake.
-  const stood = [begun, sent].map(moment => expensesOn(db, objectId, LAST_DAY, moment));
+  const stood = [begun, sent].map(moment => stoodOn(db, objectId, moment));
   return entered.map(one => {
     const before = stood.map(then => costOf(then.filter(({id}) => earlier.get(one.id)?.has(id))));
     return {...one, amount: kopecks(Math.max(0, one.amount - Math.min(...before)))};
