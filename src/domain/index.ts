@@ -21,6 +21,7 @@ export * from './work-names';
 export * from './work-units';
 export * from './crew-colors';
 export * from './material-groups';
+export * from './paid-services';
 export * from './namesake-key';
 export * from './name-search';
 export * from './tell-apart';

@@ -13,12 +13,6 @@ export const MATERIAL_GROUPS = [
 
 export type MaterialGroupKey = (typeof MATERIAL_GROUPS)[number]['key'];
 
-/** Lies in no warehouse, though receipts list it. */
-export const isDelivery = (name: string): boolean =>
-  /доставк|^(?:подъ[её]м|разгрузка|погрузка|вывоз|утилизация|аренда|парковка)(?!\p{L})/iu.test(
-    name,
-  );
-
 /** For the van: a can of solvent is material. */
 export const isFuel = (name: string): boolean =>
   /(?<!\p{L})(?:аи[- ]?\d{2,3}|дизтопливо|дизельное топливо)(?!\p{L})|^бензин$/iu.test(name.trim());

@@ -1,6 +1,6 @@
-import {isDelivery} from './material-groups';
 import type {Money} from './money';
 import {nameScore} from './named-sites';
+import {isService} from './paid-services';
 import {isFromEarlier, percentOfMaterial, reportTotals} from './report-lines';
 import type {LineFigures, ReportLine, ReportLineKind} from './report-lines';
 import {NO_ZONE, roomInBill, roomKey, zoneTitles} from './report-model';
@@ -16,7 +16,7 @@ export const isAgreedSum = (line: LineFigures): boolean =>
   line.kind === 'extra' &&
   percentOfMaterial(line) === null &&
   line.qty_billed * line.price_billed > 0 &&
-  !isDelivery(line.name);
+  !isService(line.name);
 
 /** Under which room this bill lists work with this note: one that isn't split by rooms has none. */
 export const listedRoom = (bill: readonly LineInRoom[], note?: string | null) =>

@@ -2,9 +2,9 @@ import type {Money, Quantity} from '#/domain';
 import {
   coilLength,
   countsAs,
-  isDelivery,
   isFuel,
   isMeasure,
+  isService,
   isTool,
   isFarOff,
   isInPacks,
@@ -112,7 +112,7 @@ function targetsAmong(materials: readonly Known[]) {
 
 /** Delivery and petrol are none of the material, unless once bought as such: sand may come «с доставкой». */
 export const isExpense = ({name, avg_price}: Pick<Known, 'name' | 'avg_price'>): boolean =>
-  (isDelivery(name) || isFuel(name)) && !avg_price;
+  (isService(name) || isFuel(name)) && !avg_price;
 
 const priceBySum = (amount: Money, qty: Quantity): Money => nearestKopeck(amount / qty);
 

@@ -11,9 +11,9 @@ import {
   customerZone,
   factLines,
   groupBy,
-  isDelivery,
   isFlatPrice,
   isRoomPrice,
+  isService,
   isWithin,
   listedRoom,
   roomNamed,
@@ -50,7 +50,7 @@ export function withOwnPrices<Bill extends {id: string}>(
     .innerJoin(reports, eq(reports.id, bill))
     .where(and(isOneOf(bill, ids), isCharge, isNull(deleted_at)))
     .all()
-    .filter(line => !isDelivery(line.name))
+    .filter(line => !isService(line.name))
     .map(asRecorded);
   // Its room may have been corrected since.
   const unclear = charges.filter(line => !isRoomPrice(line));

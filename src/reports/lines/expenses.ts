@@ -19,6 +19,7 @@ import {
   percentOfMaterial,
   reportTotals,
   roundMoney,
+  speaksOfService,
   sumKopecks,
 } from '#/domain';
 import {storedLines} from '#/ledger/bills/stored-lines';
@@ -26,10 +27,6 @@ import type {CashOp} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
 import {ancestors, standing} from '#/ledger/trash/versions';
 import {liveReport, sentPeriods} from '#/reports/records/records';
-
-/** Customers pay for these. All else may be a helper's pay, which is none of theirs, and is named at once. */
-const OF_CUSTOMERS =
-  /достав|подъ[её]м|погруз|разгруз|грузчик|манипулятор|мусор|контейнер|вывоз|утилизац|аренд|парковк/iu;
 
 const WITHOUT_WORDS = 'Прочие расходы';
 
@@ -66,7 +63,7 @@ function expensesOn(db: Database, objectId: string, to: string, at?: string): Ex
   const isSpent = and(eq(kind, 'out'), isOneOf(category, PERHAPS_CHARGED), isNull(purchase_id));
   return cashOn(db, objectId, to, isSpent, at).flatMap(op => {
     const words = capitalized(op.note?.trim() ?? '');
-    const isOfCustomers = OF_CUSTOMERS.test(words);
+    const isOfCustomers = speaksOfService(words);
     if (isReturn(words) || !(isOfCustomers || op.category === 'other')) return [];
     const {id, op_date: date, created_at: enteredAt, amount} = op;
     return {id, name: words || WITHOUT_WORDS, isOfCustomers, date, enteredAt, amount};
