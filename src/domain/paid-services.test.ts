@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {isService, speaksOfService} from './paid-services';
+import {asCustomerReads, isService, speaksOfService} from './paid-services';
 
 test.each([
   ['Доставка по городу', true, true],
@@ -18,4 +18,22 @@ test.each([
   ['Руслану за день', false, false],
 ])('«%s» is the name of a service: %s, speaks of one: %s', (words, ...expected) => {
   expect([isService(words), speaksOfService(words)]).toEqual(expected);
+});
+
+test.each([
+  ['за парковку у Леонида заплатил', 'Парковка'],
+  ['Ольге за доставку отдал', 'Доставка'],
+  ['За мусор отдала', 'Вывоз мусора'],
+  ['за вывоз мусора', 'Вывоз мусора'],
+  ['за вывоз грунта', 'Вывоз'],
+  ['за контейнер под мусор', 'Контейнер'],
+  ['за аренду контейнера', 'Аренда'],
+  ['за вывоз мусора и за грузчиков отдал', null],
+  ['за мусорные мешки', null],
+  ['за доставку, обед', null],
+  ['Доставка дверей', null],
+  ['Доставка за город', null],
+  ['за уборку', null],
+])('the customer reads «%s» as «%s»', (words, read) => {
+  expect(asCustomerReads(words)).toBe(read ?? words);
 });

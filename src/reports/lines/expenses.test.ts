@@ -68,6 +68,14 @@ it('offers what was spent for the customer, and all else with one press', () => 
   );
 });
 
+it('offers what was told in a sentence as a bill says it, once', () => {
+  const {spend, unbilled, charge} = openExpenses();
+  const told = 'За парковку у Леонида заплатил';
+  spend(told, 300);
+  expect(unbilled(MARCH)).toEqual(['Парковка 300']);
+  for (const name of ['Парковка', told]) expect(unbilled(MARCH, charge(name, 300))).toEqual([]);
+});
+
 it('offers what was spent before the first bill begins, until a bill has passed over it', () => {
   const {deps, spend, correct, unbilled, charge, bill} = openExpenses();
   const parking = spend('Стоянка', 150, {op_date: '2026-02-27'});

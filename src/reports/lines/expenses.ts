@@ -7,6 +7,7 @@ import {cashOps} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import type {CashCategory, LineFigures, Money, Period, ReportLine} from '#/domain';
 import {
+  asCustomerReads,
   capitalized,
   formatPeriod,
   groupBy,
@@ -66,7 +67,8 @@ function expensesOn(db: Database, objectId: string, to: string, at?: string): Ex
     const isOfCustomers = speaksOfService(words);
     if (isReturn(words) || !(isOfCustomers || op.category === 'other')) return [];
     const {id, op_date: date, created_at: enteredAt, amount} = op;
-    return {id, name: words || WITHOUT_WORDS, isOfCustomers, date, enteredAt, amount};
+    const name = asCustomerReads(words) || WITHOUT_WORDS;
+    return {id, name, isOfCustomers, date, enteredAt, amount};
   });
 }
 
@@ -75,8 +77,11 @@ const costOf = (ops: readonly Pick<CashOp, 'amount'>[]): Money =>
 
 const isExtra = ({kind}: Pick<ReportLine, 'kind'>) => kind === 'extra';
 
+/** He may have charged it in the very words of its comment. */
+const isNamed = (line: LineFigures, name: string) => asCustomerReads(line.name) === name;
+
 const chargedFor = (lines: readonly ReportLine[], name: string): Money =>
-  reportTotals(lines.filter(line => isExtra(line) && line.name === name)).billed;
+  reportTotals(lines.filter(line => isExtra(line) && isNamed(line, name))).billed;
 
 const LAST_DAY = '~';
 
@@ -163,7 +168,7 @@ export function unbilledExpenses(
   lines: readonly ReportLine[],
 ): Charge[][] {
   const spent = newExpenses(db, objectId, period);
-  const ofAll = lines.filter(line => isExtra(line) && !spent.some(({name}) => name === line.name));
+  const ofAll = lines.filter(line => isExtra(line) && !spent.some(({name}) => isNamed(line, name)));
   const left = groupBy(
     spent.filter(({name}) => !ofAll.some(line => nameScore(name, line.name) > 0)),
     ({name}) => name,
@@ -239,7 +244,7 @@ export function loweredCharges<Line extends LineFigures>(
   const then = expensesOn(db, objectId, to, at);
   const now = expensesOn(db, objectId, to);
   for (const line of charges) {
-    const called = then.filter(({name}) => name === line.name);
+    const called = then.filter(({name}) => isNamed(line, name));
     const ofDays = called.filter(({date}) => date >= from);
     const charged = ofDays.length > 0 ? ofDays : called;
     const heirs = standing(
@@ -249,7 +254,7 @@ export function loweredCharges<Line extends LineFigures>(
     );
     // It may have been deleted and entered anew.
     const left = now.filter(
-      ({id, name, enteredAt}) => heirs.includes(id) || (name === line.name && enteredAt > at),
+      ({id, name, enteredAt}) => heirs.includes(id) || (isNamed(line, name) && enteredAt > at),
     );
     const [before, cost] = [costOf(charged), costOf(left)];
     if (cost < before) lowered.set(line, roundMoney((line.price_billed * cost) / before));
