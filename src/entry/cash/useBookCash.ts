@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import {rehearse} from '#/db/immediately';
 import {dayInWords, formatDate, formatRub, kopecksToInput, localDay, refundId} from '#/domain';
 import {FIND_PURCHASE} from '#/entry/purchase/ReturnedGoods';
 import {billOfRest} from '#/ledger/bills/billing';
@@ -14,6 +15,7 @@ import {isDailyExpense} from '#/ledger/money/daily-expense';
 import {namedExpense} from '#/ledger/money/named-expense';
 import {
   isToldAsAdvance,
+  isToldAsRefund,
   owedInstead,
   refundsAmong,
   returnToCustomer,
@@ -25,7 +27,7 @@ import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {perhapsPaid} from '#/ledger/money/unsettled';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {closePutOff} from '#/recognition/voice/corrections';
-import {changePaid, paidBeyondAfter} from '#/reports/sending/price-for-all';
+import {changePaid, lowerPaidPrice, paidBeyondAfter} from '#/reports/sending/price-for-all';
 import {crewReturning, takePayBack} from '#/team/owner/payouts/returned-pay';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -180,6 +182,15 @@ export function useBookCash(): (input: CashInput) => void {
           },
           {text: 'Нет, это расход'},
           tx => hideFinding(tx, refundId(entry), seedDeps),
+        );
+
+      const lower = (tx: Database) => lowerPaidPrice(tx, input, seedDeps);
+      if (isToldAsRefund(db, input) && rehearse(db, lower))
+        return ask(
+          'Это возврат заказчику?',
+          `Если вернули ему ${formatRub(amount)}, уменьшу его платёж и цену за всё: с расходом маржа осталась бы прежней.`,
+          {text: 'Да, уменьшить платёж', onPress: () => book(tx => void lower(tx))},
+          {text: 'Нет, это расход'},
         );
 
       if (owing)

@@ -131,16 +131,22 @@ const isGivenTo = (db: Database, objectId: string, note: string): boolean =>
   GIVEN_BACK.some(words => words.test(note)) ||
   (isReturn(note) && namesCustomer(db, objectId, note));
 
+const isPerhapsRefund = ({kind, category}: Expense): boolean =>
+  kind === 'out' && (category === 'other' || category === 'fuel');
+
+/** By its comment, whether he had paid anything ahead or not. */
+export const isToldAsRefund = (db: Database, op: Expense): boolean =>
+  isPerhapsRefund(op) && Boolean(op.object_id) && isGivenTo(db, op.object_id!, op.note ?? '');
+
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had
  * paid ahead, or that in round figures, or some money that the note calls so. As an expense it leaves his advance
  * standing, and the next bill would count as paid.
  */
 export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[]): Op[] {
-  const expenses = ops.flatMap(op => {
-    const isMeant = op.kind === 'out' && (op.category === 'other' || op.category === 'fuel');
-    return isMeant && op.object_id ? [{op, objectId: op.object_id}] : [];
-  });
+  const expenses = ops.flatMap(op =>
+    isPerhapsRefund(op) && op.object_id ? [{op, objectId: op.object_id}] : [],
+  );
   const paidBy = readPaid(db, [...new Set(expenses.map(({objectId}) => objectId))]);
   return expenses.flatMap(({op, objectId}) => {
     const {received, owed} = paidBy(objectId, op.op_date);

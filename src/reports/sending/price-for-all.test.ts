@@ -1,5 +1,6 @@
 import {expect, it} from 'vitest';
 import type {Database} from '#/db/database';
+import {rehearse} from '#/db/immediately';
 import type {Period} from '#/domain';
 import {extraLine} from '#/domain';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -30,6 +31,7 @@ import {
   paidBeyond,
   paidBeyondAfter,
   dropGoneWork,
+  lowerPaidPrice,
 } from './price-for-all';
 import {acceptVerbally, saveSentReport} from './sent-reports';
 
@@ -70,6 +72,8 @@ function openVisits() {
     beyond: () => paidBeyond(db, site, neverBilled(db, site, TODAY), TODAY),
   };
 }
+
+const settle = ({db, deps, beyond}: Books) => beyond()!.settle[0]!.book(db, deps);
 
 it.each<[string, (books: Books) => void, label: string, bills: number[], due: number]>([
   ['for a visit', b => b.visit(APRIL, 3_500_00), 'Это цена за всё', [3_500_00], 0],
@@ -199,6 +203,42 @@ it.each<[string, (books: Books, payment: string) => void, paid: number, due?: nu
   expect(changedReports(db, site)).toEqual([]);
   expect(paidBeyondBills(db, site)).toBe(paid - due);
   expect(neverBilled(db, site, TODAY).due).toBe(due);
+});
+
+it.each<[string, (books: Books) => void, isLower: boolean]>([
+  ['no bill', b => b.visit(APRIL, 1_200_00), true],
+  [
+    'a bill by word of mouth',
+    b => (b.visit(APRIL, 1_450_00), b.bill(acceptVerbally, {from: APRIL, to: APRIL})),
+    true,
+  ],
+  ['a price for everything', b => (b.visit(APRIL, 2_000_00), settle(b)), true],
+  [
+    'a bill that he holds',
+    b => (b.visit(APRIL, 1_450_00), b.bill(saveSentReport, {from: APRIL, to: APRIL})),
+    false,
+  ],
+  ['a part yet to be paid', b => b.visit(APRIL, 900_00), false],
+  ['no work at all', () => {}, false],
+])('who was quits and gets some of it back had a lower price: with %s', (_, happens, isLower) => {
+  const books = openVisits();
+  const {db, deps, site} = books;
+  happens(books);
+  const figures = () => {
+    const {margin, received, debt} = getObjectFinance(db, site);
+    return {margin, received, debt};
+  };
+  const before = figures();
+  deps.at(`${TODAY}T16:00:00.000Z`);
+  const refund = {kind: 'out', category: 'other', object_id: site, op_date: TODAY} as const;
+  const lower = (tx: Database) => lowerPaidPrice(tx, {...refund, amount: 300_00}, deps);
+  expect(rehearse(db, lower)).toBe(isLower);
+  expect(figures()).toEqual(before);
+  if (!isLower) return;
+  lower(db);
+  const {margin, received} = before;
+  expect(figures()).toEqual({margin: margin - 300_00, received: received - 300_00, debt: 0});
+  expect(books.beyond()).toBeNull();
 });
 
 it.each([

@@ -20,6 +20,7 @@ import {reportPayments} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import type {CashInput} from '#/ledger/money/cash';
 import {deleteCashOp, isCustomerPayment} from '#/ledger/money/cash';
+import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObject} from '#/ledger/objects/objects';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {listOutputs} from '#/ledger/output/outputs';
@@ -328,4 +329,19 @@ export function changePaid(
     const lines = raisedBy(bill.lines, beyond) ?? bill.lines.filter(line => !isForAll(line));
     acceptVerbally(tx, {objectId: objectId!, ...bill, lines}, deps);
   });
+}
+
+/**
+ * Takes what a customer who was quits got back off his payment and off the price for everything. Tells whether he is quits
+ * again: of a bill that he holds he would owe it.
+ */
+export function lowerPaidPrice(tx: Database, refund: CashInput, deps: ServiceDeps): boolean {
+  const objectId = refund.object_id!;
+  const today = localDay(deps.now());
+  const now = () => neverBilled(tx, objectId, today);
+  const isQuits = () => !isWorthReminding(Math.abs(aheadBy(now())));
+  if (!isQuits() || refund.amount > now().received) return false;
+  changePaid(tx, refund, books => returnToCustomer(books, refund, deps), deps);
+  if (!isQuits()) toSettle(tx, objectId, now(), today)?.settle[0]?.book(tx, deps);
+  return isQuits();
 }
