@@ -107,9 +107,12 @@ function worksAgain(record: WorkAhead, entered: NewWork, told: string): WorkAhea
   const here = volumes(entered);
   const toldAt = told || record.created_at;
   const isLater = said_at !== undefined && toldAt > said_at;
-  const there = isLater ? withoutFurther(record) : volumes(record);
+  const first = withoutFurther(record);
+  const there = isLater ? first : volumes(record);
   const works = record.items.filter(({object_work_id: id}) => here.has(id) && there.get(id)! > 0);
-  const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
+  // Who tells the day again may have forgotten what he had called more of it.
+  const isSame = ({object_work_id: id}: WorkVolume) =>
+    [there, first].some(sums => here.get(id) === sums.get(id));
   const sides = [record.items, entered.items];
   if (record.work_date === entered.work_date) {
     // With less of a work, what was told later on the same day is a further portion, whichever is booked first.

@@ -300,6 +300,15 @@ test('a noon that is booked after its evening is known there, though the evening
   expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!))).toBe(false);
 });
 
+test('an evening that tells the first portion of noon again is known there, though noon had more of it', () => {
+  const {db, socket, cable, dictate, asked, book} = openToldDays();
+  const noon: Told = [[socket, 18], [socket, 7, {is_further: true}]]; // prettier-ignore
+  book(dictate('2026-03-10T10:00:00.000Z', noon, [])());
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 18]], [[cable, 4]])();
+  const rest = withoutRecorded(db, day.start, asked(day)!);
+  expect([...rest.items, ...rest.writeoffs].map(({include}) => include)).toEqual([false, true]);
+});
+
 test('two portions of a day may be booked in any order; the whole day told later has both', () => {
   const {deps, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 14]], []);
