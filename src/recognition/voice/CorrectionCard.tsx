@@ -44,7 +44,12 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const {id, name, unit, price} = card ?? {id: '', name: line.said, unit: line.unit};
   const db = useWorkspaceDb();
   const {askOnChange, sheet} = useOldPriceQuestion(db);
-  const [{known, clear}] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
+  // Its record may be one that is just being deleted.
+  const deleting = usePendingDelete();
+  const [{known, clear}] = useDbQuery(
+    () => toldBefore(db, dictation, line),
+    [db, dictation, line, deleting],
+  );
   const [chosen, choose] = useState('');
   const isPriceOpen = price !== undefined && mayBeObjectPrice(db, dictation, line);
   // The price is that of all work on the object only if he says so.
@@ -63,13 +68,11 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
     () => finishedTarget(db, dictation, line, told),
     [db, dictation, line, told],
   );
-  // Its record may be one that is just being deleted.
-  usePendingDelete();
   const isDone = isCorrected(db, line);
-  // What only another object has is to be chosen here.
+  // What only another object has is to be chosen here. Of what stands nowhere, the total is new as a whole.
   const asNew = {
     ...{corrects: undefined, include: true, follows: undefined},
-    ...(!doubt && beyondRecorded(line)),
+    ...(!doubt && known.length > 0 && beyondRecorded(line)),
     ...(!card && {work_match: null}),
   };
   const setDone = () => onChange(key, {isRecorded: true});

@@ -14,7 +14,7 @@ import {createOutput, listOutputs} from '#/ledger/output/outputs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {changedLine} from '#/ui/kit/line-key';
-import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
+import {deleteWithUndo, flushPendingDelete, undoPendingDelete} from '#/ui/undo/pending-delete';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {postDictation} from './booking';
@@ -675,6 +675,45 @@ test.each([
   // As a new use it is no more than that.
   expect(beyondRecorded(writeoffs[0]!)).toEqual({qty: '2', isTotal: false});
 });
+
+test.each([false, true])(
+  'the total of a material is new as a whole once the record that had some of it is deleted; put right there before: %s',
+  isPutRight => {
+    const {db, deps, socket, cable, dictate, book} = openToldDays();
+    book(dictate('2026-03-10T10:00:00.000Z', [[socket, 25]], [])());
+    book(dictate('2026-03-10T17:00:00.000Z', [[socket, 18]], [[cable, 4]])());
+    const total = {is_total: true};
+    const told: Told[] = [[[socket, 25, total]], [[cable, 5, total]]];
+    const {job} = dictate('2026-03-11T17:00:00.000Z', told[0]!, told[1]!)();
+    const start = () => openDictation(db, job.id)!.start;
+    const [repeat] = listOutputs(db);
+    const goThere = (lines: 'items' | 'writeoffs', record: string) => {
+      const draft = start();
+      const {corrects} = draft[lines][0]!;
+      const gone = changedLine<VoiceLine>(draft[lines], 0, {corrects: {...corrects, record}});
+      storeDraft(db, job.id, {...draft, [lines]: gone}, deps);
+    };
+    const used = () => start().writeoffs.map(line => [line.include, line.qty]);
+    expect(used()).toEqual([[false, '5']]);
+    deps.at('2026-03-11T18:00:00.000Z');
+    if (isPutRight) {
+      goThere('writeoffs', repeat!.id);
+      const saved = asSaved(getOutputForEdit(db, repeat!.id)!);
+      updateOutput(db, repeat!.id, {...saved, writeoffs: [{material_id: cable, qty: 5}]}, deps);
+      expect(openCorrections(db, start().writeoffs)).toEqual([]);
+    }
+    deps.at('2026-03-11T19:00:00.000Z');
+    const record = listOutputs(db).find(({total}) => total === repeat!.total)!.id;
+    goThere('items', record);
+    const remove = () => deleteOutput(db, record, deps);
+    deleteWithUndo(`output-${record}`, '', remove, () => {});
+    expect(used()).toEqual([[true, '5']]);
+    undoPendingDelete();
+    expect(used()).toEqual([[false, '5']]);
+    remove();
+    expect([used(), openCorrections(db, start().items)]).toEqual([[[true, '5']], []]);
+  },
+);
 
 test.each([
   ['a room', {room: 'Гостевая'}, true],

@@ -153,8 +153,10 @@ function isBookedRight(db: Database, telling: Telling, line: ToldLine): boolean 
 }
 
 /** What edits have made of the record, unless it is just being deleted. */
-const recordedNow = (db: Database, record: string): string[] =>
-  standing(db, 'output', [record]).filter(id => !isBeingDeleted(id));
+export const recordedNow = (db: Database, record: string): string[] =>
+  (['output', 'writeoff'] as const)
+    .flatMap(kind => standing(db, kind, [record]))
+    .filter(id => !isBeingDeleted(id));
 
 const qtyIn = (db: Database, records: readonly string[], line: ToldLine): Quantity =>
   totalQty(bookedIn(db, records).filter(({card}) => everywhere(db, cardOf(line)).includes(card)));
@@ -176,6 +178,6 @@ function isLeft(db: Database, telling: Telling, line: ToldLine): boolean {
   return toldSoFar(db, telling, line).some(one => {
     const isBeside =
       isOfRoom && one.object_id === mended?.object_id && isSameRoom(one.room, mended.room);
-    return !isBeingDeleted(one.id) && (isBeside || (isWrong(one) && now.includes(one.id)));
+    return isBeside || (isWrong(one) && now.includes(one.id));
   });
 }

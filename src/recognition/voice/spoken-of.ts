@@ -13,6 +13,7 @@ import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {included, isByNorm} from './draft';
 import {withWorks} from './followed-writeoffs';
+import {recordedNow} from './put-right';
 import type {ToldLine, ToldSoFar} from './told-so-far';
 import {cardOf, correctedQty, everywhere, isInPacks, isSameRoom, toldSoFar} from './told-so-far';
 
@@ -143,15 +144,18 @@ function asTotal<Line extends ToldLine>(
   const {qty, corrects: before, follows = dictation.hasDraft ? undefined : line} = line;
   const total = correctedQty(line);
   if (!line.isTotal || total === 0 || follows?.qty !== qty) return line;
-  // What he says was wrong, what he has gone to correct and what he has switched off himself.
+  // What he says was wrong, and what he has switched off himself.
   const isSaid = line.follows ? line.include === Boolean(before) : before !== undefined;
-  if (isSaid || line.isRecorded || before?.record) return line;
+  if (isSaid || line.isRecorded) return line;
   const {room = dictation.start.note} = line;
   // What was written off by itself has no room, and goes into the total of one only if that is told so, too.
   const told = spokenOf(db, dictation, line, room).filter(one => isAlone || !one.by_hand || !room);
   const was = totalQty(told);
   // Thirty of 30,4 are only rounded.
-  const isLess = total < was && total !== Math.round(was) && !isInPacks(db, line);
+  const isThere = total === was || total === Math.round(was);
+  // A record that he has put right may be gone since, and what it had of the total with it.
+  if (before?.record && (isThere || recordedNow(db, before.record).length > 0)) return line;
+  const isLess = total < was && !isThere && !isInPacks(db, line);
   // Once a day was too much, the total is no work of its own when that is put right.
   const isCorrection = isLess || (isAlone && was > 0) || (before !== undefined && total <= was);
   if (!isCorrection && !before) return {...line, follows: {qty}};

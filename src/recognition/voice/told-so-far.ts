@@ -12,6 +12,7 @@ import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 
 /** A line that may correct what was told before. */
@@ -105,7 +106,7 @@ export function toldSoFar(db: Database, {job, result}: Telling, line: ToldLine):
     .from(llmJobs)
     .where(and(eq(created_at, job.created_at), isNotNull(result_json)));
   // What was booked from the correcting telling itself is none that it corrects.
-  return db.all<ToldSoFar>(sql`
+  const recorded = db.all<ToldSoFar>(sql`
     SELECT told.id, line, card, object_id, name AS object, work, day, room, qty, price, told_at, llm_raw,
       by_hand, round(sum(qty) OVER (PARTITION BY told.id, card) - qty, 3) AS beside
     FROM (
@@ -121,4 +122,5 @@ export function toldSoFar(db: Database, {job, result}: Telling, line: ToldLine):
     ) told JOIN objects ON objects.id = object_id AND deleted_at IS NULL
     WHERE ${isMeant} AND day BETWEEN ${since} AND ${said}
       AND (${!corrects} OR ifnull(llm_raw, '') NOT IN ${ofSameBreath})`);
+  return recorded.filter(({id}) => !isBeingDeleted(id));
 }

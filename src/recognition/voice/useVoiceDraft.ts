@@ -11,6 +11,7 @@ import {changedLine} from '#/ui/kit/line-key';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {attempt} from '#/ui/errors/show-error';
 import {sameData} from '#/ui/hooks/query-runs';
+import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {lineTaking} from '#/widgets/materials/created-material';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
@@ -91,6 +92,8 @@ export function useVoiceDraft({job, object, start, hasDraft}: Dictation) {
   // The same job may have been open on a second screen: what was entered there must not be lost here.
   // A form that nobody has touched yet starts anew from the books.
   const {setText: setDateText} = field;
+  // A record that he has deleted from here may come back while he is here again.
+  const deleting = usePendingDelete();
   useFocusEffect(
     useCallback(() => {
       const stored = openDictation(db, job.id);
@@ -101,7 +104,8 @@ export function useVoiceDraft({job, object, start, hasDraft}: Dictation) {
       setDraft(stored.start);
       setSaved(stored.hasDraft);
       setDateText(formatDate(stored.start.date));
-    }, [db, job.id, setDateText]),
+      // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
+    }, [db, job.id, setDateText, deleting]),
   );
 
   const setPhotos = (photos: string[]) => {
