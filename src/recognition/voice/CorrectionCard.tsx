@@ -46,7 +46,7 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const {askOnChange, sheet} = useOldPriceQuestion(db);
   // Its record may be one that is just being deleted.
   const deleting = usePendingDelete();
-  const [{known, clear}] = useDbQuery(
+  const [{known, clear, site}] = useDbQuery(
     () => toldBefore(db, dictation, line),
     [db, dictation, line, deleting],
   );
@@ -120,8 +120,8 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
           ) : (
             <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно уже исправлено, ещё не разобрано или названо иначе.${right ? ` Исправьте его там: ${right}.` : ''}`}</Muted>
           )}
-          {told && told.object_id !== dictation.object.id && (
-            <Muted>{`Запись стоит на «${told.object}», а не на «${dictation.object.name}». Если объект там неверный, смените его в ней.`}</Muted>
+          {told && told.object_id !== site.id && (
+            <Muted>{`Запись стоит на «${told.object}», а не на «${site.name}». Если объект там неверный, смените его в ней.`}</Muted>
           )}
           {target && (
             <>

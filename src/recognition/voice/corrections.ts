@@ -82,20 +82,20 @@ function isMisplaced({start, result}: Dictation, line: ToldLine): boolean {
 /**
  * All that a correction of the work or the material may speak of, the likeliest first: by the object, the figure that he
  * says was wrong, the room and the day. The first is `clear` where no other is as likely, and it's no other customer's.
+ * It is to stand on the `site` that he has named, else on the chosen one.
  */
 export function toldBefore(
   db: Database,
   dictation: Dictation,
   line: ToldLine,
-): {known: ToldBefore[]; clear?: ToldBefore} {
+): {known: ToldBefore[]; clear?: ToldBefore; site: Dictation['object']} {
   const {object, result, isCrewObject} = dictation;
   const {room: wrongRoom, day: wrongDay} = line.corrects ?? {};
   const isWrong = isMisplaced(dictation, line) && atWrongPlace(db, dictation, line);
   const sites = allSites(db);
   const said = inPassing(result.transcript);
-  const named = isWrong
-    ? sites.filter(site => isNamedWrong(said, result.site, site))
-    : [siteMeant(result.site, object, sites) ?? object];
+  const site = siteMeant(result.site, object, sites) ?? object;
+  const named = isWrong ? sites.filter(one => isNamedWrong(said, result.site, one)) : [site];
   const meant = named.length > 0 ? named : [object];
   const room = wrongRoom ?? line.room ?? result.room;
   const day = wrongDay ?? result.work_date;
@@ -129,7 +129,7 @@ export function toldBefore(
     first &&
     (isOnSite(first) || (first.likelihood > 1 && !found.some(one => one.isNear))) &&
     (line.isTotal || first.likelihood > (second?.likelihood ?? 0));
-  return {known: found.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
+  return {known: found.slice(0, MOST_OFFERED), clear: isClear ? first : undefined, site};
 }
 
 /** The object to which the record belongs, where it can't be chosen there before it is in work again. */

@@ -574,6 +574,21 @@ test.each([
   expect(known[0]).toMatchObject({object: 'Дом', qty: 22, is: {qty: 22}});
 });
 
+test.each([
+  ['beside work of the chosen one', [1], 'Гараж'],
+  ['alone', [], 'Дом'],
+])('a figure of another object is right to stand there: told %s', (_, today, chosen) => {
+  const books = openToldDays();
+  const {db, garage, socket, garageSocket, breaker, dictate, book} = books;
+  book(dictate('2026-03-12T17:00:00.000Z', [[garageSocket, 8]], [], {}, garage)());
+  const corrected = {is_correction: true, was_qty: 8, site: GARAGE, work_date: THURSDAY};
+  const works = [[socket, 10, corrected], ...today.map((qty): Told[0] => [breaker, qty])] as Told;
+  const [first] = days(books, dictate(NOW, works, [])());
+  const {clear, site} = toldBefore(db, first!, first!.start.items[0]!);
+  expect(first!.object.name).toBe(chosen);
+  expect([clear, site]).toMatchObject([{object_id: garage, is: {qty: 10}}, {id: garage}]);
+});
+
 test.each<[string, correction: object, today: object, told: object]>([
   ['each line', {room: 'Спальня'}, {room: 'Спальня'}, {}],
   ['the telling', {}, {}, {room: 'Спальня'}],

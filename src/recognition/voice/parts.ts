@@ -89,8 +89,9 @@ function partsOf(
         wasCalledSo(db, line.site, {id: here})
       : !isStranger(db, site, {id: here}, sites);
     const unknown_site = isHere || meant ? undefined : asSaid(site!);
-    // What is corrected is looked for everywhere.
-    const there = is_correction ? null : meant;
+    // What was done elsewhere than it stands is looked for everywhere.
+    const isMisplaced = is_correction && !line.qty && !line.was_qty;
+    const there = isMisplaced ? null : meant;
     const site_id = there?.id ?? here;
     const object_id = there?.status === 'active' ? there.id : here;
     const isApart = is_correction && hasPlace(line);
