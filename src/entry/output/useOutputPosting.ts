@@ -4,7 +4,7 @@ import {localDay, parseRuDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {getJob} from '#/ledger/jobs/jobs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
-import {typedFromMemory} from '#/ledger/output/recorded-work';
+import {enteredThere, typedFromMemory} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {askAboutToldBeside} from '#/recognition/voice/told-beside';
@@ -70,9 +70,10 @@ export function useOutputPosting(
     // Who repeats the work of another day knows that it is there.
     const isOfOther = saved && saved.output.work_date !== entered.work_date;
     const left_out = isOfOther ? [saved.output.id] : [];
+    const moved = edited && state.move ? [enteredThere(db, edited, entered)] : [];
     askToBook({
       day: parseRuDate(entry.date),
-      work: edited ? [] : [{...entered, said_at, left_out}],
+      work: edited ? moved : [{...entered, said_at, left_out}],
       warnings: writeoffs.warnings,
       advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
       spent: writeoffs.spent,

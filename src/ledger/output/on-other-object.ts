@@ -28,7 +28,8 @@ export function onOtherObject(
     note,
     items,
     said_at,
-  }: Pick<NewWork, 'object_id' | 'work_date' | 'note' | 'items' | 'said_at'>,
+    left_out = [],
+  }: Pick<NewWork, 'object_id' | 'work_date' | 'note' | 'items' | 'said_at' | 'left_out'>,
 ): {id: string; text: string; advice: string} | null {
   if (items.length === 0 || (items.length === 1 && !roomKey(note))) return null;
   const {object_id: place, deleted_at} = outputs;
@@ -37,7 +38,8 @@ export function onOtherObject(
     .from(outputs)
     .where(and(eq(outputs.work_date, work_date), ne(place, object_id), isNull(deleted_at)))
     .all()
-    .filter(other => !crewInNote(other.note) && !isOtherRoom(other.note, note));
+    .filter(other => !crewInNote(other.note) && !isOtherRoom(other.note, note))
+    .filter(({id}) => !left_out.includes(id));
   const jobs = jobsAnswered(db, ofDay);
   const isToldBeside = ({llm_raw}: (typeof ofDay)[number]) =>
     jobs.get(llm_raw)?.some(({created_at}) => created_at === said_at) ?? false;

@@ -24,12 +24,12 @@ import {
   totalQty,
   volumesKey,
 } from '#/domain';
-import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
+import {hasFurther, toldAsFurther, toldAsTotal} from './as-told';
 import type {WorkVolume} from './norm-material';
-import {normMaterials, workTypes} from './norm-material';
+import {workTypes} from './norm-material';
 import {isOtherRoom, ofRoom} from './same-room';
 import type {Output, OutputDetails, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
@@ -96,23 +96,47 @@ const volumes = ({items, writeoffs}: Lines): Sums =>
 export const typedFromMemory = (work_date: string, now: string): string | undefined =>
   work_date < bookDay(now) ? now : undefined;
 
+/** A record on its way to another object, as it would have been entered there. What he has changed is no total any more. */
+export function enteredThere(
+  db: Database,
+  {output, ...saved}: Lines & {output: Output},
+  entered: NewWork,
+): NewWork {
+  const {id, llm_raw, work_date, created_at} = output;
+  const told = jobsAnswered(db, [output]).get(llm_raw)?.at(-1)?.created_at;
+  const here = volumes(entered);
+  const typeOf = workTypes(db, [...saved.items, ...entered.items]);
+  const before = new Map([...volumes(saved)].map(([id, qty]) => [typeOf.get(id) ?? id, qty]));
+  return {
+    ...entered,
+    said_at: told ?? typedFromMemory(work_date, created_at),
+    left_out: [id],
+    totals: toldAsTotal(db, output, [...here.keys()]).filter(
+      line => here.get(line) === before.get(typeOf.get(line) ?? line),
+    ),
+  };
+}
+
 const HABIT_DAYS = 7;
 
 /**
  * The works of a record of the same room that are entered again. `told` is when it was dictated, if it was: that may
  * have waited for a network.
  */
-function worksAgain(record: WorkAhead, entered: NewWork, told: string): WorkAhead['items'] {
+function worksAgain(
+  db: Database,
+  record: WorkAhead,
+  entered: NewWork,
+  told: string,
+): WorkAhead['items'] {
   const {said_at} = entered;
   const here = volumes(entered);
   const toldAt = told || record.created_at;
   const isLater = said_at !== undefined && toldAt > said_at;
-  const first = withoutFurther(record);
-  const there = isLater ? first : volumes(record);
+  const there = isLater ? withoutFurther(db, record) : volumes(record);
   const works = record.items.filter(({object_work_id: id}) => here.has(id) && there.get(id)! > 0);
-  // Who tells the day again may have forgotten what he had called more of it.
-  const isSame = ({object_work_id: id}: WorkVolume) =>
-    [there, first].some(sums => here.get(id) === sums.get(id));
+  if (works.length === 0) return [];
+  const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
   const sides = [record.items, entered.items];
   if (record.work_date === entered.work_date) {
     // With less of a work, what was told later on the same day is a further portion, whichever is booked first.
@@ -125,7 +149,11 @@ function worksAgain(record: WorkAhead, entered: NewWork, told: string): WorkAhea
       const [now, before] = [whole.get(id)!, part.get(id)!];
       return said_at !== undefined && (holds(now, before) || (isOfRoom && isMeasured(now, before)));
     };
-    const isAgain = !mayBeFurther || works.some(line => isSame(line) || isToldAgain(line));
+    // Who tells the day again may have forgotten what he had called more of it.
+    const first = withoutFurther(db, record);
+    const isFirst = ({object_work_id: id}: WorkVolume) => here.get(id) === first.get(id);
+    const isAgain =
+      !mayBeFurther || works.some(line => isSame(line) || isFirst(line) || isToldAgain(line));
     return isAgain ? works : [];
   }
   // Under another day one has to hold all works of the other in their very volumes.
@@ -143,7 +171,7 @@ function inTotal(db: Database, record: WorkAhead, entered: NewWork, told: string
   const isLater = Boolean(said_at) && toldAt + record.work_date > said_at + entered.work_date;
   const [whole, part] = isLater ? [record, entered] : [entered, record];
   const here = volumes(entered);
-  const totals = isLater ? toldAsTotal(db, record, here) : (entered.totals ?? []);
+  const totals = isLater ? toldAsTotal(db, record, [...here.keys()]) : (entered.totals ?? []);
   const isBefore = part.work_date <= whole.work_date;
   return isBefore ? totals.filter(id => here.has(id)) : [];
 }
@@ -197,7 +225,7 @@ function recordsOf(db: Database, entered: NewWork) {
     if (entered.is_further && !isLater) return [];
     // Of one breath, each day and room has its own, but for a total.
     const isOtherDay = told === said_at && record.work_date !== work_date;
-    const again = isOtherDay ? [] : worksAgain(record, entered, told);
+    const again = isOtherDay ? [] : worksAgain(db, record, entered, told);
     const inAll = again.length > 0 ? null : inTotal(db, record, entered, told);
     const summed = inAll && inAll.filter(id => rooms.get(id)?.includes(record) ?? true);
     const items = summed
@@ -244,28 +272,8 @@ function hasSecondCoats(db: Database, items: readonly WorkVolume[]): boolean {
 const cameAfter = (moment: string | undefined, {created_at}: Entry) =>
   moment !== undefined && created_at > moment;
 
-/** What he called more of what he had told before, by work. */
-const toldAsFurther = (record: Pick<Output, 'llm_raw'>): Sums =>
-  summedQty(
-    toldWorks(record).items.flatMap(({is_further, work_match, qty}) =>
-      is_further && work_match ? [[work_match, qty] as const] : [],
-    ),
-  );
-
-/** What the norms took for all of a work that stands `here`, too, is all of it, unless he has named that. */
-function toldAsTotal(db: Database, record: Pick<Output, 'llm_raw'>, here: Sums): string[] {
-  const {items, writeoffs} = toldWorks(record);
-  const works = items.flatMap(({is_total, work_match: object_work_id, qty}) =>
-    is_total && object_work_id && here.has(object_work_id) ? {object_work_id, qty} : [],
-  );
-  const used = writeoffs.flatMap(line => (line.is_total && line.material_match) || []);
-  const named = new Set(writeoffs.map(line => line.material_match));
-  const byNorm = [...normMaterials(db, works).keys()].filter(id => !named.has(id));
-  return [...works.map(line => line.object_work_id), ...used, ...byNorm];
-}
-
-function withoutFurther(record: WorkAhead): Sums {
-  const further = toldAsFurther(record);
+function withoutFurther(db: Database, record: WorkAhead): Sums {
+  const further = toldAsFurther(db, record, [...volumes(record).keys()]);
   // «Ещё столько же» names no figure.
   const before = (id: string, qty: Quantity) =>
     further.get(id) === 0 ? 0 : roundQty(qty - (further.get(id) ?? 0));
@@ -426,7 +434,7 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
     )
     .orderBy(created_at)
     .all()
-    .filter(record => toldAsFurther(record).size === 0);
+    .filter(record => !hasFurther(record));
   const alike = groupBy(records, ({object_id, date, amount, works}) =>
     [object_id, pairs.has(object_id + amount) ? '' : date, amount, works].join(),
   );

@@ -3,8 +3,10 @@ import {expect, test} from 'vitest';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs} from '#/ledger/jobs/jobs';
 import {workTypes} from '#/ledger/output/norm-material';
+import {onOtherObject} from '#/ledger/output/on-other-object';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
-import {repeatedWork} from '#/ledger/output/recorded-work';
+import {enteredThere, recordedWork, repeatedWork} from '#/ledger/output/recorded-work';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -16,6 +18,7 @@ import {openDictation, storeDraft} from './dictation';
 import type {VoiceWriteoffLine} from './draft';
 import {changedWork, chosenWork, hasUnbooked, included} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
+import {moveDictation} from './other-object';
 import {toldBesides} from './parts';
 import {toldFirst} from './told-earlier';
 
@@ -230,6 +233,44 @@ test.each([
       left[1],
     ]);
     expect(asked(last, rest)).toBeNull();
+  },
+);
+
+test.each([true, false])(
+  'a total that was booked on the wrong object has the days of the right one: moved as a record %s, else as a draft',
+  isRecord => {
+    const books = openToldDays();
+    const {db, deps, house, garage, socket, garageSocket, cable, dictate, asked, book} = books;
+    const room = {room: 'Ванная'};
+    const first = dictate('2026-03-10T16:00:00.000Z', [[socket, 8]], [[cable, 30]], room);
+    const total = {is_total: true};
+    const told: Told[] = [[[garageSocket, 16, total]], [[cable, 60, total]]];
+    const {job, start, ...day} = dictate(
+      '2026-03-11T16:00:00.000Z',
+      told[0]!,
+      told[1]!,
+      room,
+      garage,
+    )();
+    const text = /записано 8\sм, здесь 16\sм\nКабель: записано 30\sм, здесь 60\sм/;
+    if (isRecord) {
+      book(first());
+      book({job, start, ...day});
+      const saved = getOutputForEdit(db, listOutputs(db, garage)[0]!.id)!;
+      const moved = (work: number, used: number) => {
+        const items = [{object_work_id: socket, qty: work}];
+        const writeoffs = [{material_id: cable, qty: used}];
+        const entered = {...saved.output, object_id: house, items, writeoffs};
+        return enteredThere(db, saved, entered);
+      };
+      expect(recordedWork(db, moved(16, 60))?.text).toMatch(text);
+      expect(recordedWork(db, moved(8, 30))).toBeNull();
+      expect(onOtherObject(db, moved(16, 60))).toBeNull();
+    } else {
+      moveDictation(db, {job, start, ...day}, start, house, deps);
+      book(openDictation(db, job.id)!);
+      expect(hasUnbooked(withoutRecorded(db, first().start, asked(first())!))).toBe(false);
+    }
   },
 );
 
