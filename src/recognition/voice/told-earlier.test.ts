@@ -77,6 +77,16 @@ test('work that was told on the wrong object is looked for where it waits', () =
   expect(first(0)).toBeUndefined();
 });
 
+test('«ещё столько же» of another object may have the figure that he corrects', () => {
+  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-03-08T17:00:00.000Z', [[garageSocket, 20]], [], {}, garage)());
+  const further: Told = [[garageSocket, 0, {is_further: true}]];
+  const waiting = dictate('2026-03-09T17:00:00.000Z', further, [], {}, garage)();
+  const corrected: Told = [[socket, 22, {is_correction: true, was_qty: 20}]];
+  const day = dictate('2026-03-10T17:00:00.000Z', corrected, [], {site: 'в гараже'})();
+  expect(toldFirst(db, day, day.start)?.id).toBe(waiting.job.id);
+});
+
 test('a wish that he corrects is added first', () => {
   const {db, dictate, book} = openToldDays();
   const tell = (hour: string, qty: number, more = {}) => {

@@ -55,7 +55,10 @@ export function toldFirst(
     .find(Boolean);
 }
 
-/** Whether it tells of that work or material with the figure that was wrong, or that he repeats; all do if he names none. */
+/**
+ * Whether it tells of that work or material with the figure that was wrong, or that he repeats; all do if he names none, and
+ * «ещё столько же» may have any.
+ */
 function mayHold(db: Database, job: Job, line: ToldLine): boolean {
   if (job.kind !== 'voice_output') return false;
   const figure = line.corrects?.was ?? correctedQty(line);
@@ -63,7 +66,9 @@ function mayHold(db: Database, job: Job, line: ToldLine): boolean {
   const cards = everywhere(db, cardOf(line));
   const {items = [], writeoffs = []} = VoiceOutputResultSchema.safeParse(jobResult(job)).data ?? {};
   return [
-    ...items.map(({work_match, qty}) => ({card: work_match, qty})),
+    ...items.map(({work_match, qty, is_further}) => {
+      return {card: work_match, qty: is_further && qty === 0 ? figure : qty};
+    }),
     ...writeoffs.map(({material_match, qty}) => ({card: material_match, qty})),
   ].some(({card, qty}) => qty === figure && cards.includes(card ?? ''));
 }
