@@ -8,7 +8,7 @@ import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, requireVolumes} from '#/ledger/output/outputs';
 import {inItsRooms} from '#/ledger/output/same-room';
 import {isBegun} from '#/ledger/prices/typed-work';
-import {dropGoneWork} from '#/reports/sending/price-for-all';
+import {changeWork} from '#/reports/sending/owed-by-word';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
@@ -47,8 +47,10 @@ export function postOutput(
   db.transaction(tx => {
     if (mode === 'new') takeDraft(tx, state, deps);
     if (edited) {
-      updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
-      return void dropGoneWork(tx, edited.output.object_id, deps);
+      const {id} = edited.output;
+      const update = (books: Database) =>
+        void updateOutput(books, id, input, deps, state.move?.plan);
+      return changeWork(tx, id, update, deps);
     }
     for (const part of inItsRooms(tx, input)) createOutput(tx, part, deps);
   });

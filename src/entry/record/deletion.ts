@@ -1,12 +1,13 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {deleteMove} from '#/ledger/stock/moves';
 import {deleteUse} from '#/ledger/stock/reusable';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {recordNow} from '#/ledger/trash/versions';
-import {deletePayment, dropGoneWork} from '#/reports/sending/price-for-all';
+import {changeWork} from '#/reports/sending/owed-by-word';
+import {deletePayment} from '#/reports/sending/price-for-all';
 
 /** Those of the feeds' events: a list hides the one named "{kind}-{id}". */
 export type RecordKind = 'output' | 'purchase' | 'cash' | 'writeoff' | 'move' | 'use';
@@ -35,11 +36,7 @@ interface Kind {
 const RECORDS: Record<RecordKind, Kind> = {
   output: {
     label: 'выработка',
-    remove: (db, id, deps) => {
-      const objectId = getOutputForEdit(db, id)?.output.object_id;
-      deleteOutput(db, id, deps);
-      if (objectId) dropGoneWork(db, objectId, deps);
-    },
+    remove: (db, id, deps) => changeWork(db, id, tx => deleteOutput(tx, id, deps), deps),
   },
   purchase: {label: 'закупка', remove: deletePurchase},
   cash: {label: 'операция', remove: deletePayment},

@@ -1,8 +1,9 @@
 import type {Database} from '#/db/database';
-import {owedByWordWarning, sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {billedOn} from '#/ledger/bills/billed-on';
 import {chargedExpenseWarning} from '#/reports/lines/expenses';
 import {getCashOp} from '#/ledger/money/cash';
+import {owedByWordWarning} from '#/reports/sending/owed-by-word';
 import type {StoredRecord} from './deletion';
 
 /** To be shown before a record that the customer has been sent a report of is changed or deleted. */
@@ -13,5 +14,5 @@ export function recordWarning(
   if (kind === 'cash') return chargedExpenseWarning(db, getCashOp(db, id));
   if (kind !== 'output') return sentReportWarning(db, objectId, date, kind === 'purchase' && id);
   const day = billedOn(db, id);
-  return day && (owedByWordWarning(db, objectId, day) ?? sentReportWarning(db, objectId, day));
+  return day && (owedByWordWarning(db, id) ?? sentReportWarning(db, objectId, day));
 }

@@ -3,11 +3,10 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems} from '#/db/schema/ledger';
-import {reports} from '#/db/schema/records';
 import {chargesOfRoom, coveredByOwnLines, formatPeriod, isWithin, listedRoom} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
-import {hasAgreedTo, readReportsInForce, reportPayments} from './billing';
+import {hasAgreedTo, readReportsInForce} from './billing';
 import {isPriceForAll, recordedLines, workOfDaysIn} from './held-work';
 import {pricesOfRooms} from './room-prices';
 import {storedLines} from './stored-lines';
@@ -47,7 +46,7 @@ export function agreedSumNote(
     : null;
 }
 
-function hasPriceForAll(db: Database, {id}: CountedReport): boolean {
+export function hasPriceForAll(db: Database, {id}: CountedReport): boolean {
   const held = recordedLines(db, [id]).get(id) ?? [];
   return isPriceForAll(held, workOfDaysIn(db, [id]).get(id) ?? []);
 }
@@ -87,25 +86,5 @@ export function sentReportWarning(
   return (
     `${inReport} Правка изменит учёт, но не отчёт и не долг${advice} и отправьте новую версию ` +
     '(на карточке объекта появится напоминание).'
-  );
-}
-
-/** The same of work in a bill of which nothing went out, and which isn't paid: that goes with it. */
-export function owedByWordWarning(
-  db: Database,
-  objectId: string | null,
-  day: string,
-): string | null {
-  const report = sentReportOf(db, objectId, day);
-  if (!report) return null;
-  const {id} = report;
-  const isVerbal = hasLive(db, reports, and(eq(reports.id, id), eq(reports.format, 'verbal')));
-  if (!isVerbal || reportPayments(db, report.objectId).get(id)!.status === 'paid') return null;
-  const other = hasPriceForAll(db, report)
-    ? 'От другой правки цена за всё не изменится'
-    : 'После другой правки откройте отчёт и отправьте новую версию';
-  return (
-    `Запись входит в отчёт за ${formatPeriod(report)}, принятый на словах. ` +
-    `Если уберёте то, за что заказчик ещё должен, отчёт и долг уменьшатся сами. ${other}.`
   );
 }

@@ -19,6 +19,7 @@ import {
 import type {Output} from '#/ledger/output/outputs';
 import {allSites} from '#/ledger/output/told-site';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {changeWork} from '#/reports/sending/owed-by-word';
 import {changePayment, dropGoneWork} from '#/reports/sending/price-for-all';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import type {Entered} from './entered-money';
@@ -85,7 +86,8 @@ const room = ({id, note, total}: Output, deps: ServiceDeps): Told => ({
   takeTo(tx, to) {
     const recorded = getOutputForEdit(tx, id)!;
     const moves = planOutputMove(tx, recorded.items, to, recorded.output);
-    updateOutput(tx, id, {...asSaved(recorded), object_id: to}, deps, moves);
+    const input = {...asSaved(recorded), object_id: to};
+    changeWork(tx, id, books => void updateOutput(books, id, input, deps, moves), deps);
   },
 });
 

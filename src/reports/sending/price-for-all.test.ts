@@ -6,11 +6,7 @@ import {extraLine} from '#/domain';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportPayments} from '#/ledger/bills/billing';
 import {createCashOp, updateCashOp, listCashOps} from '#/ledger/money/cash';
-import {
-  agreedSumNote,
-  owedByWordWarning,
-  sentReportWarning,
-} from '#/ledger/bills/sent-report-warning';
+import {agreedSumNote, sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -23,6 +19,7 @@ import {neverBilled} from '#/reports/lines/never-billed';
 import {changedReports} from '#/reports/lines/report-changes';
 import {createReport, liveReport, sentPeriods} from '#/reports/records/records';
 import {openReportBooks} from '../../../tests/books/report-books';
+import {owedByWordWarning} from './owed-by-word';
 import {
   bookPaidWork,
   changePaid,
@@ -422,10 +419,11 @@ it.each([
   const {db, deps, site, visit, beyond} = openVisits();
   const payment = visit(TODAY, paid);
   beyond()!.settle[0]!.book(db, deps);
-  expect(owedByWordWarning(db, site, TODAY)).toBeNull();
+  const [work] = listOutputs(db, site);
+  expect(owedByWordWarning(db, work!.id)).toBeNull();
   deletePayment(db, payment, deps);
   expect(getObjectFinance(db, site).debt).toBe(due);
-  const warning = owedByWordWarning(db, site, TODAY);
+  const warning = owedByWordWarning(db, work!.id);
   expect(warning).toContain('отчёт и долг уменьшатся сами');
   expect(warning).toContain(other);
   for (const {id} of listOutputs(db, site)) deleteOutput(db, id, deps);

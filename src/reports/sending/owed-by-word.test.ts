@@ -1,0 +1,82 @@
+import {expect, it} from 'vitest';
+import {formatRub} from '#/domain';
+import {createCashOp} from '#/ledger/money/cash';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {startLines} from '#/reports/lines/draft-lines';
+import {changedReports} from '#/reports/lines/report-changes';
+import {liveReport, sentPeriods} from '#/reports/records/records';
+import {MARCH, openReportBooks} from '../../../tests/books/report-books';
+import {changeWork, owedByWordWarning} from './owed-by-word';
+import {acceptVerbally} from './sent-reports';
+
+/** Five metres of pipe for 1 500 ₽ each, a boiler for 8 000 ₽ with a hose, accepted by word for 15 750 ₽. */
+function openJob(paid = 0) {
+  const books = openReportBooks();
+  const {db, deps, site, priced, work, material, buy} = books;
+  const hose = material({name: 'Подводка', unit: 'шт'});
+  buy(hose, 10, 250_00);
+  const metre = priced('Труба', 1_500_00, 'м');
+  const pipe = work(metre, 5, '2026-03-22');
+  const writeoffs = [{material_id: hose, qty: 1}];
+  const boiler = work(priced('Бойлер', 8_000_00), 1, '2026-03-23', {writeoffs});
+  const bill = {objectId: site, period: MARCH, lines: startLines(db, site, MARCH)};
+  const id = acceptVerbally(db, bill, deps, '2026-04-02');
+  if (paid > 0) {
+    const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
+    createCashOp(db, {...payment, op_date: '2026-04-05', amount: paid}, deps);
+  }
+  const remove = (work: string) => changeWork(db, work, tx => deleteOutput(tx, work, deps), deps);
+  return {
+    ...{...books, metre, pipe, boiler, id, remove},
+    warning: (work: string) => owedByWordWarning(db, work),
+    correct: (qty: number) => {
+      const {output} = getOutputForEdit(db, pipe)!;
+      const items = [{object_work_id: metre, qty}];
+      const input = {...output, items, writeoffs: []};
+      changeWork(db, pipe, tx => void updateOutput(tx, pipe, input, deps), deps);
+    },
+    debt: () => getObjectFinance(db, site).debt,
+  };
+}
+
+type Job = ReturnType<typeof openJob>;
+
+it.each<[string, number, (job: Job) => void, number]>([
+  ['a record deleted', 0, job => job.remove(job.boiler), 7_500_00],
+  ['one after the other', 0, job => (job.correct(4), job.remove(job.boiler)), 6_000_00],
+  ['a quantity lowered', 0, job => job.correct(4), 14_250_00],
+  ['partly paid', 7_500_00, job => job.remove(job.boiler), 0],
+])('goes down with its records while it is owed: %s', (_, paid, change, debt) => {
+  const job = openJob(paid);
+  const {db, site, id, pipe, warning} = job;
+  const {accepted_at, sent_at} = liveReport(db, id);
+  expect(warning(pipe)).toContain('отчёт и долг уменьшатся сами');
+  change(job);
+  expect(job.debt()).toBe(debt);
+  expect(changedReports(db, site)).toEqual([]);
+  expect(liveReport(db, id)).toMatchObject({accepted_at, sent_at});
+});
+
+it('goes with the last of its records', () => {
+  const {db, site, pipe, boiler, remove, debt} = openJob();
+  remove(pipe);
+  remove(boiler);
+  expect(debt()).toBe(0);
+  expect(sentPeriods(db, site)).toEqual([]);
+});
+
+it('keeps what is paid, or has grown, until the user sends a new version', () => {
+  const paid = openJob(10_000_00);
+  expect(paid.warning(paid.pipe)).toContain(`ещё ${formatRub(5_750_00)}`);
+  paid.remove(paid.boiler);
+  expect(paid.debt()).toBe(5_750_00);
+  expect(changedReports(paid.db, paid.site)).toHaveLength(1);
+
+  const grown = openJob();
+  grown.correct(6);
+  expect(grown.debt()).toBe(15_750_00);
+  expect(grown.warning(grown.boiler)).toBeNull();
+  grown.remove(grown.boiler);
+  expect(grown.debt()).toBe(15_750_00);
+});
