@@ -84,10 +84,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   // What was forgotten the first time can still go into a new version.
   const mayGrow = isOpen || around.change !== null;
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
-  const {unbilled, rooms} = useUnbilled(desk, {
-    ...{objectId, period, mayGrow},
-    others: around.others,
-  });
+  const {unbilled, rooms} = useUnbilled(desk, {objectId, period, mayGrow, around});
   const panels = usePanels(resetKey);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});

@@ -4,6 +4,8 @@ import {
   formatPeriod,
   formatRub,
   inLine,
+  isWorthReminding,
+  kopecks,
   kopecksToInput,
   messageOf,
   parseRuDate,
@@ -188,7 +190,7 @@ function headCard(standing: Standing): HeadCard {
         : null,
     sum: formatRub(current ? totals.billed : head.total_billed),
     notes: [
-      ...(head.sent_at ? sentNotes(head, head.sent_at, around) : draftNotes(session)),
+      ...(head.sent_at ? sentNotes(head, head.sent_at, around) : draftNotes(standing)),
       ...(isNameless ? [NAMELESS] : []),
     ],
     buttons: [...(isNameless ? [GIVE_NAME] : []), ...(draft ? [] : headButtons(standing))],
@@ -206,8 +208,14 @@ const LOST_LINK: ViewNote = {
   warning: true,
 };
 
-function draftNotes({dirty}: ReportSession): ViewNote[] {
+function draftNotes({session: {dirty}, totals: {billed}, around}: Standing): ViewNote[] {
+  const ahead = around.paidAhead;
+  const rest = formatRub(Math.max(0, kopecks(billed - ahead)));
+  const advance = {
+    text: `Аванс ${formatRub(ahead)}, к оплате ${rest}. Отчёт на всю сумму: напишите об этом в «Тексте для заказчика».`,
+  };
   return [
+    ...(billed > 0 && isWorthReminding(ahead) ? [advance] : []),
     {
       text: dirty
         ? 'Сохраняю…'

@@ -19,7 +19,7 @@ import {
   visibleLines,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
-import {isJobOver, paidBeyondBills, roundedUp} from '#/reports/editor/extras';
+import {isJobOver, roundedUp} from '#/reports/editor/extras';
 import {addLine, leaveOutWorks, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork, usualMarkup} from '#/reports/lines/last-prices';
 import type {Charge} from '#/reports/lines/expenses';
@@ -28,12 +28,11 @@ import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {recordOf} from '#/reports/lines/period-model';
-import type {OtherBill} from '#/reports/lines/room-prices';
 import {besidePrices} from '#/reports/lines/room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
-import type {ReportDesk} from '#/reports/session/task-runner';
+import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -45,7 +44,7 @@ interface ReportDays {
   period: Period | null;
   /** What was forgotten the first time can still go into a new version. */
   mayGrow: boolean;
-  others: readonly OtherBill[];
+  around: ReportSurroundings;
 }
 
 /** What the books have of the days of the bill; nothing while there are none. */
@@ -60,10 +59,11 @@ function useOfDays<Found>(
 }
 
 /** What the customer may still be charged for, each with the way to it. */
-export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others}: ReportDays) {
+export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around}: ReportDays) {
   const db = useWorkspaceDb();
   const session = desk.session();
   const {lines} = session;
+  const {others, paidAhead: paid} = around;
   const isOpen = isDraft(session);
 
   const open = {objectId, period: isOpen ? period : null};
@@ -105,10 +105,6 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, others
   }
 
   const {billed} = reportTotals(billedLines(session));
-  const [paid] = useDbQuery(
-    () => (isOpen ? paidBeyondBills(db, objectId) : 0),
-    [db, objectId, isOpen],
-  );
   const [isOver] = useDbQuery(
     () => isOpen && period !== null && isJobOver(db, objectId, period),
     [db, objectId, isOpen, period],
