@@ -232,6 +232,8 @@ test.each<[string, string, (site: ReturnType<typeof plastered>) => unknown, aske
 test.each([
   ['bought for it, and entered since', 'Установка автомата', '2026-03-08', '2026-04-06', true],
   ['bought later', 'Установка автомата', '2026-03-11', '2026-04-06', false],
+  ['entered the next day, under that', 'Установка автомата', '2026-03-11', '2026-03-11', true],
+  ['entered days later', 'Установка автомата', '2026-03-13', '2026-03-13', false],
   ['bought for it, and entered before', 'Установка автомата', '2026-03-08', '2026-04-04', true],
   ['there all along', 'Установка автомата', '2025-12-08', '2026-04-04', false],
   ['like those that were taken out', 'Демонтаж автомата', '2026-03-08', '2026-04-06', false],

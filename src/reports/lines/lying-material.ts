@@ -8,12 +8,12 @@ import {isOneOf} from '#/db/one-of';
 import type {Money, Period, Quantity} from '#/domain';
 import {
   alikeMaterials,
+  bookDay,
   countsAs,
   dayFrom,
   formatRub,
   groupBy,
   isWeighed,
-  isWithin,
   isWorthReminding,
   qtyWithUnit,
   roundQty,
@@ -269,7 +269,8 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     }),
   ];
   const stock = warehouseStock(db).filter(({own}) => own > 0);
-  const had = [...boughtForStock(db, period), ...spent.filter(one => one.qty > one.customer_qty)];
+  const taken = spent.filter(one => one.qty > one.customer_qty);
+  const had = [...boughtForStock(db, period), ...taken.map(one => ({...one, hadBy: one.date}))];
   const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const used = alikeMaterials(name, spent);
     // What was written off later may have been used up by all the work till then, but sockets go with that of their day.
@@ -290,8 +291,10 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     // What the last bill has left out was the customer's.
     const answered = silent.filter(({date}) => date < period.from).at(-1)?.date ?? '';
     return silent.flatMap(work => {
-      const lately = {from: dayFrom(work.date, -LATELY), to: work.date};
-      const own = had.filter(({date}) => date > answered && isWithin(date, lately));
+      const since = dayFrom(work.date, -LATELY);
+      const own = had.filter(
+        ({date, hadBy}) => date > answered && date >= since && hadBy <= work.date,
+      );
       const isHis = ({material_id, unit}: StockLine) =>
         countsAs(unit, work.unit) && own.some(one => one.source_id === material_id);
       const lines = alike.filter(line => isWeighed(line.unit) || isHis(line));
@@ -329,11 +332,16 @@ function boughtForStock(db: Database, {from, to}: Period) {
   const isMeant = between(date, dayFrom(from, -LATELY), to);
   const isStock = [purchases.object_id, purchases.deleted_at, purchaseItems.deleted_at].map(isNull);
   return db
-    .select({source_id: purchaseItems.material_id, date})
+    .select({source_id: purchaseItems.material_id, date, enteredAt: purchases.created_at})
     .from(purchases)
     .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
     .where(and(isMeant, ...isStock))
-    .all();
+    .all()
+    .map(({source_id, date, enteredAt}) => {
+      // The form proposes its own day, and receipts are typed next morning, too.
+      const isProposed = date === bookDay(enteredAt);
+      return {source_id, date, hadBy: isProposed ? dayFrom(date, -1) : date};
+    });
 }
 
 function workWithoutNorm(db: Database, objectId: string, to: string) {
