@@ -50,5 +50,11 @@ test.each([
   [99_99, 0, 'рассчитались'],
   [-99_99, 0, 'рассчитались'],
 ])('a debt of %d beside %d of unbilled work: %s', (debt, unbilled, caption) => {
-  expect(debtCaption({debt, unbilled})).toBe(caption);
+  const finance = {debt, unbilled, billed: unbilled, received: 0};
+  expect(debtCaption(finance)).toBe(caption);
+});
+
+test('work that was paid at the door is settled without a bill', () => {
+  const paid = {debt: 0, unbilled: 6_500_00, billed: 6_500_00, received: 6_500_00};
+  expect(debtCaption(paid)).toBe('рассчитались');
 });

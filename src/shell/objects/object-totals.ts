@@ -18,10 +18,16 @@ export function largestDebtsFirst<T extends {finance: Pick<BilledObjectFinance, 
   return [...rows].sort((a, b) => Math.abs(b.finance.debt) - Math.abs(a.finance.debt));
 }
 
-/** Work that isn't billed yet is no debt, but neither is it settled. */
-export function debtCaption({debt, unbilled}: Pick<BilledObjectFinance, 'debt' | 'unbilled'>) {
+/** Work that isn't billed yet is no debt, but neither is it settled unless the customer has paid for it. */
+export function debtCaption({
+  debt,
+  unbilled,
+  billed,
+  received,
+}: Pick<BilledObjectFinance, 'debt' | 'unbilled' | 'billed' | 'received'>) {
   if (isWorthReminding(Math.abs(debt))) return debt > 0 ? 'долг нам' : 'мы должны';
-  return unbilled > 0 ? 'долга пока нет' : 'рассчитались';
+  const isOpen = unbilled > 0 && isWorthReminding(billed - received);
+  return isOpen ? 'долга пока нет' : 'рассчитались';
 }
 
 type Figures = Pick<BilledObjectFinance, 'billed' | 'received' | 'margin'> & Balance;
