@@ -2,10 +2,12 @@ import {expect, it} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
 import {createCashOp} from '#/ledger/money/cash';
 import {paidBefore, payoutLike} from '#/ledger/money/paid-before';
+import {createMaterial} from '#/ledger/stock/materials';
 import {collectInsights} from '#/notify/insights';
 import {cancelPayment, listPayments} from '#/team/owner/payouts/payments';
 import {paidLines, queuePayout} from '#/team/owner/payouts/payouts';
@@ -98,6 +100,16 @@ it('asks before a payout that was entered as an expense while there was no netwo
   createCashOp(phone.db, spent, phone.deps);
   expect(phone.ask(70_00)).toBe('Такая выплата уже записана 10 марта');
   expect([phone.ask(71_00), phone.ask(70_00, '2026-03-09')]).toEqual([undefined, undefined]);
+});
+
+it('takes the delivery on a receipt for no payout', async () => {
+  const {phone} = await phoneAndDesk();
+  const {db, deps} = phone;
+  const material_id = createMaterial(db, {name: 'Клей', unit: 'кг', is_consumable: false}, deps);
+  const delivery = {kind: 'out', category: 'other', amount: 70_00, op_date: DAY} as const;
+  const items = [{material_id, qty: 1, price: 500_00}];
+  createManualPurchase(db, {doc_date: DAY, items, expenses: [delivery]}, deps);
+  expect(phone.ask(70_00)).toBeUndefined();
 });
 
 it.each([

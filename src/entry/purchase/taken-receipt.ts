@@ -32,7 +32,7 @@ import {
 } from '#/ledger/buying/same-purchase';
 import {discardJob, getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {opLike} from '#/ledger/money/paid-before';
+import {opLike, paidWithPurchases} from '#/ledger/money/paid-before';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import type {Source} from '#/recognition/jobs/typed-lines';
@@ -92,8 +92,13 @@ export function takePaper(
     return {doc_date, items: items.filter(line => elsewhere.has(line.material_id)), replaces: id};
   });
   const inputs = [...printed, ...rest.filter(({items}) => items.length > 0)];
-  // Delivery that was told has its operation already.
-  const forgotten = (paper.expenses ?? []).filter(expense => !opLike(tx, expense));
+  // Delivery that was told has its operation already, and that of another purchase is another.
+  const ofOthers = paidWithPurchases(
+    tx,
+    paper.doc_date,
+    told.map(one => one.purchase),
+  );
+  const forgotten = (paper.expenses ?? []).filter(expense => !opLike(tx, expense, ofOthers));
   enterExpenses(tx, first.purchase.created_at, forgotten, deps);
   const replaced = new Set(inputs.map(({replaces}) => replaces));
   const others = toldIds.filter(id => !replaced.has(id));

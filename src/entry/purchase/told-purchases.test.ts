@@ -464,6 +464,21 @@ test.each([
   },
 );
 
+test('the delivery on the paper of a told purchase is paid once, beside that of another shop', () => {
+  const {db, deps, tell, bought, photograph} = openShop();
+  const delivery = {kind: 'out', category: 'other', amount: 600_00, op_date: '2026-03-09'} as const;
+  const expenses = [{...delivery, note: 'Доставка'}];
+  const delivered = () => listCashOps(db).filter(({note}) => note === 'Доставка').length;
+  tell([['tape', 40, 70_00]], {supplier: 'Петрович', expenses});
+  deps.at('2026-03-09T18:00:00.000Z');
+  tell(CABLE);
+  photograph(bought(CABLE, {expenses})).take();
+  expect(delivered()).toBe(2);
+  tell([['box', 50, 18_00]], {expenses});
+  photograph(bought([['box', 50, 18_00]], {expenses})).take();
+  expect(delivered()).toBe(3);
+});
+
 test('a receipt opens beside an expense that only a newer version of the app can change', () => {
   const {db, deps, tell, bought, photograph} = openShop();
   const told = {kind: 'out', category: 'other', amount: 500_00, op_date: '2026-03-09'} as const;

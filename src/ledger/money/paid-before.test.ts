@@ -1,12 +1,14 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {objects} from '#/db/schema/ledger';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {EMPTY_DRAFT, saveManualDraft} from '#/ledger/output/output-drafts';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {DAY, openPaid} from '../../../tests/books/paid-books';
 import type {CashInput} from './cash';
+import {listCashOps, updateCashOp} from './cash';
 import {isDailyExpense} from './daily-expense';
 import {opLike, paidBefore, spentBefore} from './paid-before';
 import {repeatedEntries} from './repeated';
@@ -230,4 +232,22 @@ it.each<[string, Partial<CashInput>, boolean]>([
   expect(spentBefore(db, receipt)?.id).toBe(isFound ? id : undefined);
   expect(spentBefore(db, receipt, id)?.id).toBe(id);
   expect(spentBefore(db, {...receipt, is_customer_supplied: true})).toBeNull();
+});
+
+it('knows the delivery of another purchase, also once it is edited, from one that was typed for this one', () => {
+  const {db, deps, house, garage, material, pay} = openPaid();
+  const receipt = (doc_date: string, object_id: string) => {
+    const delivery = {kind: 'out', category: 'other', amount: 599_98, op_date: doc_date} as const;
+    const items = [{material_id: material(), qty: 10, price: 260_00}];
+    return {doc_date, object_id, items, expenses: [{...delivery, object_id, note: 'Доставка'}]};
+  };
+  createManualPurchase(db, receipt('2026-03-08', house), deps);
+  const next = receipt(DAY, garage);
+  expect(spentBefore(db, next)).toBeNull();
+  const {id, ...delivery} = listCashOps(db).find(({note}) => note === 'Доставка')!;
+  updateCashOp(db, id, {...delivery, note: 'Доставка до двери'}, deps);
+  expect(spentBefore(db, next)).toBeNull();
+  deps.at('2026-03-10T12:00:00.000Z');
+  const typed = pay({kind: 'out', category: 'other', amount: 600_00, object_id: garage});
+  expect(spentBefore(db, next)?.id).toBe(typed);
 });

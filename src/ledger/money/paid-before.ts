@@ -1,8 +1,9 @@
-import {and, asc, between, desc, eq, isNotNull, isNull, ne, sql} from 'drizzle-orm';
+import {and, asc, between, desc, eq, isNotNull, isNull, ne, not, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
+import {isOneOf} from '#/db/one-of';
 import {findLive, findRow} from '#/db/find-row';
-import {cashOps, objects} from '#/db/schema/ledger';
+import {cashOps, objects, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money} from '#/domain';
@@ -19,10 +20,12 @@ import {
   sumKopecks,
 } from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
-import type {PurchaseInput} from '#/ledger/buying/purchases';
+import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
+import {expensesOf} from '#/ledger/buying/purchases';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {totalToStore} from '#/ledger/limits';
 import {isDrafted} from '#/ledger/output/draft-pool';
+import {standing} from '#/ledger/trash/versions';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
 import {isToldAsAdvance, namesCustomer, owedOn, readPaid} from './refunds';
@@ -34,6 +37,22 @@ export const isByHand = and(
   isNull(unindexed(cashOps.purchase_id)),
   ne(cashOps.category, 'brigade_payout'),
 );
+
+/** The expenses that purchases of about that day were entered with, as their delivery; but not those of these few. */
+export function paidWithPurchases(
+  db: Database,
+  day: string,
+  but: readonly Pick<Purchase, 'created_at'>[] = [],
+): string[] {
+  const isNear = isNearDay(purchases.doc_date, day, DAYS_APART - 1);
+  return db
+    .selectDistinct({madeAt: purchases.created_at})
+    .from(purchases)
+    .where(and(isNear, isNull(purchases.deleted_at)))
+    .all()
+    .filter(({madeAt}) => !but.some(({created_at}) => created_at === madeAt))
+    .flatMap(({madeAt}) => standing(db, 'cash', expensesOf(db, madeAt)));
+}
 
 export const ROUND_SUM = 100_00;
 
@@ -51,9 +70,14 @@ export const mayComeAgain = (
 
 /**
  * An operation that stands in the books already with the same day, object, sum and kind. What a customer has paid is
- * also entered from his bill on one day, and with all payments of the week on another.
+ * also entered from his bill on one day, and with all payments of the week on another. Those `leftOut` are known to be
+ * others.
  */
-export function opLike(db: Database, input: CashInput): CashOp | null {
+export function opLike(
+  db: Database,
+  input: CashInput,
+  leftOut: readonly string[] = [],
+): CashOp | null {
   const {kind, category, amount, op_date, object_id = null} = input;
   const isOnce = () => !object_id || !mayComeAgain(db, object_id, amount, amount);
   const isOfBill = category === 'customer_payment' && !isToldAsAdvance(input);
@@ -67,6 +91,7 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
         eq(cashOps.kind, kind),
         eq(cashOps.category, category),
         sql`${cashOps.object_id} is ${object_id}`,
+        not(isOneOf(cashOps.id, leftOut)),
         isByHand,
       ),
     )
@@ -201,7 +226,9 @@ export function spentBefore(
   const isNear = isNearDay(cashOps.op_date, doc_date, DAYS_APART - 1);
   const isSpent = and(isNear, eq(cashOps.kind, 'out'), isByHand);
   const near = db.select().from(cashOps).where(isSpent).all();
-  const spent = near.filter(op => mayBeOfDay(op, doc_date));
+  // A paper of delivery alone may be that of a purchase; two purchases were compared as such.
+  const ofOthers = items.length > 0 ? paidWithPurchases(db, doc_date) : [];
+  const spent = near.filter(op => mayBeOfDay(op, doc_date) && !ofOthers.includes(op.id));
   // «Прочее» is also a helper's pay, which is round.
   const isTotal = ({category, amount}: CashOp) =>
     category === 'other' ? amount === total : isToldFor(amount, total);
@@ -255,7 +282,8 @@ export function payoutLike(
   );
   if (paid) return paid;
   const {kind, op_date, amount} = cashOps;
-  const isExpense = and(isByHand, eq(kind, 'out'));
+  const isOfPurchase = isOneOf(cashOps.id, paidWithPurchases(db, day));
+  const isExpense = and(isByHand, eq(kind, 'out'), not(isOfPurchase));
   const isLike = and(isNearDay(op_date, day, DAYS_APART - 1), between(amount, ...aboutSum(total)));
   const spent = db
     .select()

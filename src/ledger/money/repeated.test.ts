@@ -3,6 +3,7 @@ import {expect, it} from 'vitest';
 import {purchases} from '#/db/schema/ledger';
 import {teamState, teamVersions} from '#/db/schema/team';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {acceptRepeated, withoutAccepted} from '#/ledger/dismissed-findings';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openBilledBooks} from '../../../tests/books/billed-books';
@@ -26,6 +27,24 @@ it('names what stands several times alike, with the last of it', () => {
     {name: 'Оплата заказчика', times: 3, amount: 497_500, target: {screen: 'payment', id: last}},
     {name: 'Закупка', times: 2, amount: 200_000, target: {screen: 'purchase', id: again}},
   ]);
+});
+
+it('names the deliveries of two purchases of a day only once one is typed, too', () => {
+  const {db, deps, house, material, pay} = openPaid();
+  const delivery = {kind: 'out', category: 'other', amount: 600_00} as const;
+  for (const [price, now] of [
+    [100, '2026-03-10T09:00:00.000Z'],
+    [200, '2026-03-10T12:00:00.000Z'],
+  ] as const) {
+    deps.at(now);
+    const expenses = [{...delivery, op_date: DAY, object_id: house}];
+    const items = [{material_id: material(), qty: 1, price}];
+    createManualPurchase(db, {doc_date: DAY, object_id: house, items, expenses}, deps);
+  }
+  expect(repeatedEntries(db)).toEqual([]);
+  deps.at('2026-03-10T15:00:00.000Z');
+  const typed = pay(delivery);
+  expect(repeatedEntries(db)).toMatchObject([{target: {id: typed}}]);
 });
 
 it.each<[string, string[], boolean]>([

@@ -43,6 +43,7 @@ import {
   isOtherAddress,
   mayComeAgain,
   paidAhead,
+  paidWithPurchases,
 } from './paid-before';
 import {isToldAsAdvance, readPaid} from './refunds';
 
@@ -58,7 +59,12 @@ export const REPEATED_ENTRIES: readonly ReadRepeated[] = [
   (db, since) => {
     const isOther = ne(cashOps.category, 'customer_payment');
     const ops = opsByHand(db, and(isOther, isSince(cashOps.op_date, since)));
-    return askedHere(db, repeatedOps(ops));
+    // Each purchase has its own delivery.
+    const isOfPurchases = ({date, records}: RepeatedEntry) => {
+      const bought = paidWithPurchases(db, date);
+      return records?.every(id => bought.includes(id));
+    };
+    return askedHere(db, repeatedOps(ops)).filter(entry => !isOfPurchases(entry));
   },
   (db, since) => askedHere(db, repeatedPurchases(db, isSince(purchases.doc_date, since))),
   db => askedHere(db, repeatedPayouts(db)),
