@@ -293,6 +293,44 @@ test('a purchase that was told in two breaths becomes what its paper says', asyn
   });
 });
 
+test('an expense of another object is asked about once, and goes by no hasty press', async ({
+  page,
+  standIn,
+}) => {
+  await openWithCable(page);
+  const primer = await page.evaluate(op_date => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const [object_id] = app.expoDb.getAllSync('SELECT id FROM objects').map(({id}) => String(id));
+    const delivery = {kind: 'out', category: 'other', amount: 600_00, op_date} as const;
+    ledger.createCashOp(db, {...delivery, object_id}, deps);
+    return ledger.createMaterial(db, {name: 'Грунтовка', unit: 'л', is_consumable: false}, deps);
+  }, TODAY);
+  const items = [
+    receiptItem({name: 'Грунт', material_match: primer, qty: 1, price: 480_00}),
+    receiptItem({name: 'Доставка', qty: 1, price: 600_00}),
+  ];
+  standIn.model.script('receipt', {...RECEIPT, doc_date: TODAY, total: 1080_00, items});
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await button(page, 'Провести приход').click();
+  const answers = page.getByRole('dialog').getByRole('button');
+  await expect(answers).toHaveText([
+    'Провести ещё раз',
+    'Открыть операцию',
+    'Провести вместо неё',
+    'Отмена',
+  ]);
+  await answer(page, /Такая операция уже записана.*«Дом»/s, 'Провести ещё раз');
+  await answer(page, /«Грунтовка», 1 л: в чеке «шт»/, 'Пересчитать');
+  await line(page, 1).getByLabel('Кол-во, л').fill('10');
+  await book(page);
+  expect((await booked(page)).paid.sort()).toEqual([
+    [480_00, null],
+    [600_00, null],
+    [600_00, 'Дом'],
+  ]);
+});
+
 test('sacks are counted as kilos, and whoever goes back to count is asked once what the purchase is', async ({
   page,
   standIn,

@@ -260,8 +260,8 @@ function askAboutSum(
 export function askAboutPaid(
   db: Database,
   like: CashOp,
-  again: DialogButton,
-  ...instead: DialogButton[]
+  last: DialogButton,
+  ...first: DialogButton[]
 ): void {
   const {category, object_id, op_date, amount, note, created_at, purchase_id} = like;
   const place = object_id ? [`«${placeName(objectNames(db), object_id)}»`] : [];
@@ -274,12 +274,12 @@ export function askAboutPaid(
     `${purchase_id ? 'Закупка' : 'Такая операция'} уже записана ${dayInWords(localDay(created_at))}`,
     [...paid, formatRub(amount), note].filter(Boolean).join(' · ') + advice,
     [
-      ...instead,
+      ...first,
       {
         text: purchase_id ? 'Открыть закупку' : 'Открыть операцию',
         onPress: () => router.push(routeOf(like)),
       },
-      {...again, style: 'destructive'},
+      {...last, style: 'destructive'},
       {text: 'Отмена', style: 'cancel'},
     ],
   );

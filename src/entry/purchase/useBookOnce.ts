@@ -123,21 +123,27 @@ export function useBookOnce(jobId?: string, spentId?: string): Booking {
       if (before) return ask(before, input, book);
       const spent = spentBefore(db, input, spentId);
       if (!spent) return goOn(input, book);
-      const takePlace: Booking = (_, bookIt) => {
-        bookIt();
-        // Only once the purchase stands.
-        if (closing.isBegun()) attempt(() => deleteCashOp(db, spent.id, seedDeps));
+      const answer = (text: string, settle: () => void) => {
+        const write: Booking = (_, bookIt) => {
+          bookIt();
+          // Only once the purchase stands.
+          if (closing.isBegun()) attempt(settle);
+        };
+        const onPress = () => {
+          answered.current = {write};
+          goOn(input, book);
+        };
+        return {text, onPress};
       };
-      const proceed = (write?: Booking) => () => {
-        answered.current = write ? {write} : null;
-        goOn(input, book);
-      };
-      askAboutPaid(
-        db,
-        spent,
-        {text: 'Провести ещё раз', onPress: proceed()},
-        {text: 'Провести вместо неё', onPress: proceed(takePlace)},
+      const {id, op_date: date, object_id, amount} = spent;
+      const again = answer('Провести ещё раз', () =>
+        acceptRepeated(db, {date, object_id, amount}, seedDeps),
       );
+      const instead = answer('Провести вместо неё', () => deleteCashOp(db, id, seedDeps));
+      // What may be another customer's isn't to go by a hasty press.
+      const isSure = id === spentId || !object_id || object_id === input.object_id;
+      const [first, last] = isSure ? [instead, again] : [again, instead];
+      askAboutPaid(db, spent, last, first);
     });
   return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
 }
