@@ -21,7 +21,7 @@ import {
   updatePurchases,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
-import {enterExpenses, withNewCards} from '#/ledger/buying/purchases';
+import {enterExpenses, paidWithPurchases, withNewCards} from '#/ledger/buying/purchases';
 import type {BoughtMaterial} from '#/ledger/buying/same-purchase';
 import {
   boughtMaterials,
@@ -32,7 +32,7 @@ import {
 } from '#/ledger/buying/same-purchase';
 import {discardJob, getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {opLike, paidWithPurchases} from '#/ledger/money/paid-before';
+import {opLike} from '#/ledger/money/paid-before';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import type {Source} from '#/recognition/jobs/typed-lines';

@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -29,6 +30,8 @@ import {
 } from '#/ledger/stock/materials';
 import {changeStock, customerToggleAllowed} from '#/ledger/stock/places';
 import {depsOfRestore, restoredFrom} from '#/ledger/trash/restored-ids';
+import {standing} from '#/ledger/trash/versions';
+import {DAYS_APART} from './booked-before';
 import {closeBuyByPurchase} from './served-wishes';
 import {settlePlaces} from './place-taken';
 
@@ -136,6 +139,22 @@ export function createManualPurchase(
 export function expensesOf(db: Database, madeAt: string, at = 0): string[] {
   const found = restoredFrom(db, 'cash_ops', `${madeAt}:${at}`);
   return found.length > 0 ? [...found, ...expensesOf(db, madeAt, at + 1)] : [];
+}
+
+/** The expenses that purchases of about that day were entered with, as their delivery; but not those of these few. */
+export function paidWithPurchases(
+  db: Database,
+  day: string,
+  but: readonly Pick<Purchase, 'created_at'>[] = [],
+): string[] {
+  const isNear = isNearDay(purchases.doc_date, day, DAYS_APART - 1);
+  return db
+    .selectDistinct({madeAt: purchases.created_at})
+    .from(purchases)
+    .where(and(isNear, isNull(purchases.deleted_at)))
+    .all()
+    .filter(({madeAt}) => !but.some(({created_at}) => created_at === madeAt))
+    .flatMap(({madeAt}) => standing(db, 'cash', expensesOf(db, madeAt)));
 }
 
 export function enterExpenses(

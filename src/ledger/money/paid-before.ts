@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {findLive, findRow} from '#/db/find-row';
-import {cashOps, objects, purchases} from '#/db/schema/ledger';
+import {cashOps, objects} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money} from '#/domain';
@@ -20,12 +20,11 @@ import {
   sumKopecks,
 } from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
-import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
-import {expensesOf} from '#/ledger/buying/purchases';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {paidWithPurchases} from '#/ledger/buying/purchases';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {totalToStore} from '#/ledger/limits';
 import {isDrafted} from '#/ledger/output/draft-pool';
-import {standing} from '#/ledger/trash/versions';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
 import {isToldAsAdvance, namesCustomer, owedOn, readPaid} from './refunds';
@@ -37,22 +36,6 @@ export const isByHand = and(
   isNull(unindexed(cashOps.purchase_id)),
   ne(cashOps.category, 'brigade_payout'),
 );
-
-/** The expenses that purchases of about that day were entered with, as their delivery; but not those of these few. */
-export function paidWithPurchases(
-  db: Database,
-  day: string,
-  but: readonly Pick<Purchase, 'created_at'>[] = [],
-): string[] {
-  const isNear = isNearDay(purchases.doc_date, day, DAYS_APART - 1);
-  return db
-    .selectDistinct({madeAt: purchases.created_at})
-    .from(purchases)
-    .where(and(isNear, isNull(purchases.deleted_at)))
-    .all()
-    .filter(({madeAt}) => !but.some(({created_at}) => created_at === madeAt))
-    .flatMap(({madeAt}) => standing(db, 'cash', expensesOf(db, madeAt)));
-}
 
 export const ROUND_SUM = 100_00;
 

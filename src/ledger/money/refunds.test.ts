@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import {applyAuditFix} from '#/assistant/audit/audit-fixes';
 import {reportPayments} from '#/ledger/bills/billing';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {enqueueJob} from '#/ledger/jobs/jobs';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -60,6 +61,18 @@ test.each<[string, Partial<CashInput>, boolean]>([
   const {db, site} = openOverpaid();
   const op = {...EXPENSE, object_id: site, ...change};
   expect(refundsAmong(db, [op])).toEqual(expected ? [op] : []);
+});
+
+test('the delivery on a receipt, for which the customer has paid ahead, is no refund', () => {
+  const {db, deps, site, material} = openOverpaid();
+  const found = () => auditFindings(db).filter(({kind}) => kind === 'refund_as_expense');
+  const delivery = {...EXPENSE, object_id: site, note: 'Доставка'};
+  const items = [{material_id: material(), qty: 1, price: 500_00}];
+  const {op_date: doc_date} = EXPENSE;
+  createManualPurchase(db, {doc_date, object_id: site, items, expenses: [delivery]}, deps);
+  expect(found()).toEqual([]);
+  createCashOp(db, delivery, deps);
+  expect(found()).toHaveLength(1);
 });
 
 test('who is quits and gets some of it back has a lower price, and owes none of it', () => {

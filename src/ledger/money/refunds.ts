@@ -26,6 +26,7 @@ import {
 import {billedReportsByObject, openBills, readReportsInForce} from '#/ledger/bills/billing';
 import {addedByBills, unbilledMaterial} from '#/ledger/bills/material-lines';
 import {workAtRoomPrices} from '#/ledger/bills/room-prices';
+import {paidWithPurchases} from '#/ledger/buying/purchases';
 import {isOwnObject} from '#/ledger/crews/links';
 import {waitingDays} from '#/ledger/jobs/jobs';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -236,7 +237,7 @@ export function owedInstead(
   return isSlip ? asked : null;
 }
 
-/** The recorded expenses that look like it. */
+/** The recorded expenses that look like it. The delivery on a receipt went to no customer. */
 export function recordedRefunds(db: Database): CashOp[] {
   const isOther = and(eq(cashOps.kind, 'out'), eq(cashOps.category, 'other'));
   const expenses = db
@@ -244,7 +245,8 @@ export function recordedRefunds(db: Database): CashOp[] {
     .from(cashOps)
     .where(and(isOther, isNull(cashOps.deleted_at), isOwnObject(cashOps.object_id)))
     .all();
-  return refundsAmong(db, expenses);
+  const isOfPurchase = ({id, op_date}: CashOp) => paidWithPurchases(db, op_date).includes(id);
+  return refundsAmong(db, expenses).filter(op => !isOfPurchase(op));
 }
 
 /**

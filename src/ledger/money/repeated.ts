@@ -21,6 +21,7 @@ import {
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {superfluous} from '#/ledger/buying/purchase-edits';
 import type {Purchase} from '#/ledger/buying/purchases';
+import {paidWithPurchases} from '#/ledger/buying/purchases';
 import type {Bought} from '#/ledger/buying/same-purchase';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
 import {isOwnObject} from '#/ledger/crews/links';
@@ -43,7 +44,6 @@ import {
   isOtherAddress,
   mayComeAgain,
   paidAhead,
-  paidWithPurchases,
 } from './paid-before';
 import {isToldAsAdvance, readPaid} from './refunds';
 
