@@ -7,6 +7,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {addReadJob, discardJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {deletePayoutCash, writePayoutCash} from '#/ledger/money/payout-cash';
+import {returnToCustomer} from '#/ledger/money/refunds';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -180,6 +181,24 @@ test('pay that a crew gave back whole is told until its payout is cancelled', ()
   const left = () => toldMoney(db, answered({paid}), 'paid', ON_SITE, {wentToEnter});
   expect(left()).toHaveLength(1);
   deletePayoutCash(db, cash.id, '2030-01-01T00:00:00.000Z');
+  expect(left()).toEqual([]);
+});
+
+test.each([
+  ['a part of his payment', 20_000_00],
+  ['all of it', 1160_00],
+])('what went back to a customer is told until it is taken off, as %s', (_, amount) => {
+  const {db, deps, object} = openBooks();
+  const object_id = object('Садовая', {customer_name: 'Елена'});
+  const payment = {kind: 'in', category: 'customer_payment', amount, op_date: DAY} as const;
+  createCashOp(db, {...payment, object_id}, deps);
+  const change = {words: 'Лене сдачу отдал, тысячу сто шестьдесят', sum: 1160_00, is_expense: true};
+  const wentToEnter = {'paid 0': deps.now()};
+  const left = () => toldMoney(db, answered({paid: [change]}), 'paid', ON_SITE, {wentToEnter});
+  deps.at('2026-03-10T18:00:00.000Z');
+  expect(left()).toHaveLength(1);
+  const given = {kind: 'out', category: 'other', amount: 1160_00, op_date: DAY} as const;
+  returnToCustomer(db, {...given, object_id, note: noteOf(change)}, deps);
   expect(left()).toEqual([]);
 });
 

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchases} from '#/db/schema/ledger';
-import {llmJobs} from '#/db/schema/records';
+import {llmJobs, trash} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {
@@ -79,6 +79,16 @@ function hasGivenBack(db: Database, since: string, words: string): boolean {
 export const noteOf = ({words, sum, was_sum, is_expense}: ToldSum): string =>
   is_expense && sum && !was_sum ? withoutSum(words, sum) : words;
 
+/** What a customer got back lowers his payment, whose comment tells of it then, or takes it away. */
+function hasReturned(db: Database, since: string, one: ToldSum): boolean {
+  const {id, category, amount, note, updated_at, deleted_at} = cashOps;
+  const isNoted = sql`instr(${note}, ${noteOf(one)}) > 0`;
+  const isLowered = and(isNull(deleted_at), gt(updated_at, since), isNoted);
+  const deleted = db.select({id: trash.record_id}).from(trash).where(gt(trash.created_at, since));
+  const isGone = and(inArray(id, deleted), between(amount, ...aboutSum(one.sum ?? 0)));
+  return hasAny(db, cashOps, and(eq(category, 'customer_payment'), or(isLowered, isGone)));
+}
+
 /** He went to enter it, and something came of it: the form of a payment opens with his words, whatever sum he types. */
 function hasCome(
   db: Database,
@@ -104,7 +114,7 @@ function hasCome(
   if (told === 'paid')
     return (
       hasLive(db, cashOps, and(isByHand, isChanged, isHis)) ||
-      (!is_expense && hasGivenBack(db, since, words))
+      (is_expense ? hasReturned(db, since, one) : hasGivenBack(db, since, words))
     );
   const isPaid = and(isByHand, gt(cashOps.created_at, since));
   const isBought = and(gt(purchases.created_at, since), not(isOneOf(purchases.total, others)));
