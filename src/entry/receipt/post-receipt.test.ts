@@ -12,7 +12,7 @@ import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
-import {TOO_MUCH} from '#/ledger/limits';
+import {TOO_MUCH, totalToStore} from '#/ledger/limits';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
@@ -453,6 +453,17 @@ test("the assistant's proposal opens as a receipt, and two forms of it book once
     {source: 'voice_llm', llm_raw: JSON.stringify({assistant: lines})},
   ]);
   expect(takeFinished().get('p')).toBe('позиций 1');
+});
+
+test('kopecks that the shop has rounded off come off the goods, and nothing is asked about them', () => {
+  const glue = receiptItem({name: 'Клей', qty: 3, price: 333_50});
+  const delivery = receiptItem({name: 'Доставка', qty: 1, price: 600_00});
+  const lines = receiptLines([glue, delivery], [], false, 1600_00);
+  expect([1600_00, 1599_00].map(total => totalDoubts(lines, total).length)).toEqual([0, 1]);
+  const {items, expenses} = receiptInput(entry(lines), 'document', 1600_00);
+  expect([totalToStore(items), expenses![0]!.amount]).toEqual([1000_00, 600_00]);
+  // Nothing else could bear them.
+  expect(totalDoubts([{...lines[1]!, amount: 600_50, price: '600,5'}], 600_00)).toHaveLength(1);
 });
 
 test('delivery and lifting on a receipt are expenses of its object, a drill is one of none, and none lies in a warehouse', () => {

@@ -209,12 +209,16 @@ export function paidForLine(line: ReceiptLine): Money {
 }
 
 /**
- * The printed total, where the lines make it: a kopeck a line is left to the document's own rounding. Null for a
- * sum that money can't hold.
+ * The printed total, where the lines make it: a kopeck a line is left to the document's own rounding, and for cash the
+ * shop rounds the kopecks off. Null for a sum that money can't hold.
  */
 export function paidFor(lines: readonly ReceiptLine[], printed: Money | null): Money | null {
   const sum = totalOrNone(() => sumKopecks(lines.map(paidForLine)));
-  return printed && sum !== null && Math.abs(printed - sum) <= lines.length ? printed : sum;
+  if (!printed || sum === null) return sum;
+  // They come off the goods: delivery keeps its price.
+  const hasGoods = lines.some(line => line.target !== 'expense' && paidForLine(line) >= 1_00);
+  const isRoundedOff = hasGoods && printed === sum - (sum % 1_00);
+  return isRoundedOff || Math.abs(printed - sum) <= lines.length ? printed : sum;
 }
 
 export const qtyOf = ({qty}: ReceiptLine): Quantity => roundQty(readQty(qty).value ?? 0);
