@@ -1,6 +1,8 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
+import {cashOps} from '#/db/schema/ledger';
 import {
   amountOf,
   countsAs,
@@ -21,7 +23,12 @@ import {
   updatePurchases,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
-import {enterExpenses, paidWithPurchases, withNewCards} from '#/ledger/buying/purchases';
+import {
+  enterExpenses,
+  expensesOf,
+  paidWithPurchases,
+  withNewCards,
+} from '#/ledger/buying/purchases';
 import type {BoughtMaterial} from '#/ledger/buying/same-purchase';
 import {
   boughtMaterials,
@@ -32,9 +39,11 @@ import {
 } from '#/ledger/buying/same-purchase';
 import {discardJob, getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {opLike} from '#/ledger/money/paid-before';
+import type {CashInput} from '#/ledger/money/cash';
+import {isToldFor, opLike} from '#/ledger/money/paid-before';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
+import {standing} from '#/ledger/trash/versions';
 import type {Source} from '#/recognition/jobs/typed-lines';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
 
@@ -92,17 +101,28 @@ export function takePaper(
     return {doc_date, items: items.filter(line => elsewhere.has(line.material_id)), replaces: id};
   });
   const inputs = [...printed, ...rest.filter(({items}) => items.length > 0)];
-  // Delivery that was told has its operation already, and that of another purchase is another.
-  const ofOthers = paidWithPurchases(
-    tx,
-    paper.doc_date,
-    told.map(one => one.purchase),
-  );
-  const forgotten = (paper.expenses ?? []).filter(expense => !opLike(tx, expense, ofOthers));
+  const forgotten = untoldExpenses(tx, told, paper);
   enterExpenses(tx, first.purchase.created_at, forgotten, deps);
   const replaced = new Set(inputs.map(({replaces}) => replaces));
   const others = toldIds.filter(id => !replaced.has(id));
   return updatePurchases(tx, inputs, others, deps)[0]!;
+}
+
+/** Delivery that was told has its operation already, for whichever day and object; that of another purchase is another. */
+function untoldExpenses(
+  tx: Database,
+  told: readonly PurchaseForEdit[],
+  {doc_date, expenses = []}: PurchaseInput,
+): CashInput[] {
+  const ids = told.flatMap(({purchase}) => expensesOf(tx, purchase.created_at));
+  const paid = standing(tx, 'cash', [...new Set(ids)]).map(id => findRow(tx, cashOps, id)!.amount);
+  const untold = expenses.filter(({amount}) => {
+    const at = paid.findIndex(sum => isToldFor(sum, amount));
+    if (at >= 0) paid.splice(at, 1);
+    return at < 0;
+  });
+  const ofPurchases = paidWithPurchases(tx, doc_date);
+  return untold.filter(expense => !opLike(tx, expense, ofPurchases));
 }
 
 /** Told material that has neither a line on the paper nor, among those that nobody has told, its money. */

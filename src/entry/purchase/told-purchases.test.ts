@@ -479,6 +479,23 @@ test('the delivery on the paper of a told purchase is paid once, beside that of 
   expect(delivered()).toBe(3);
 });
 
+test.each([
+  ['another day', {op_date: '2026-03-10'}],
+  ['an object, and is photographed for none', {object_id: 'house'}],
+  ['round figures', {amount: 600_00}],
+])('delivery that was told for %s is paid once', (_, other) => {
+  const {db, tell, bought, photograph, object} = openShop();
+  const house = object();
+  const printed = {kind: 'out', category: 'other', amount: 599_50, op_date: '2026-03-09'} as const;
+  const told = {...printed, ...other, ...('object_id' in other && {object_id: house})};
+  tell(CABLE, {doc_date: told.op_date, object_id: house, expenses: [told]});
+  const lifting = {...printed, note: 'Подъём'};
+  photograph(bought(CABLE, {expenses: [printed, lifting]})).take();
+  const paid = listCashOps(db).filter(({category}) => category === 'other');
+  const amounts = [null, 'Подъём'].map(note => paid.find(one => one.note === note)?.amount);
+  expect([paid.length, ...amounts]).toEqual([2, told.amount, lifting.amount]);
+});
+
 test('a receipt opens beside an expense that only a newer version of the app can change', () => {
   const {db, deps, tell, bought, photograph} = openShop();
   const told = {kind: 'out', category: 'other', amount: 500_00, op_date: '2026-03-09'} as const;

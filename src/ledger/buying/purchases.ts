@@ -31,7 +31,6 @@ import {
 import {changeStock, customerToggleAllowed} from '#/ledger/stock/places';
 import {depsOfRestore, restoredFrom} from '#/ledger/trash/restored-ids';
 import {standing} from '#/ledger/trash/versions';
-import {DAYS_APART} from './booked-before';
 import {closeBuyByPurchase} from './served-wishes';
 import {settlePlaces} from './place-taken';
 
@@ -141,19 +140,14 @@ export function expensesOf(db: Database, madeAt: string, at = 0): string[] {
   return found.length > 0 ? [...found, ...expensesOf(db, madeAt, at + 1)] : [];
 }
 
-/** The expenses that purchases of about that day were entered with, as their delivery; but not those of these few. */
-export function paidWithPurchases(
-  db: Database,
-  day: string,
-  but: readonly Pick<Purchase, 'created_at'>[] = [],
-): string[] {
-  const isNear = isNearDay(purchases.doc_date, day, DAYS_APART - 1);
+/** The expenses that purchases of the day, or so many days from it, were entered with, as their delivery. */
+export function paidWithPurchases(db: Database, day: string, days = 0): string[] {
+  const isNear = isNearDay(purchases.doc_date, day, days);
   return db
     .selectDistinct({madeAt: purchases.created_at})
     .from(purchases)
     .where(and(isNear, isNull(purchases.deleted_at)))
     .all()
-    .filter(({madeAt}) => !but.some(({created_at}) => created_at === madeAt))
     .flatMap(({madeAt}) => standing(db, 'cash', expensesOf(db, madeAt)));
 }
 

@@ -210,7 +210,7 @@ export function spentBefore(
   const isSpent = and(isNear, eq(cashOps.kind, 'out'), isByHand);
   const near = db.select().from(cashOps).where(isSpent).all();
   // A paper of delivery alone may be that of a purchase; two purchases were compared as such.
-  const ofOthers = items.length > 0 ? paidWithPurchases(db, doc_date) : [];
+  const ofOthers = items.length > 0 ? paidWithPurchases(db, doc_date, DAYS_APART - 1) : [];
   const spent = near.filter(op => mayBeOfDay(op, doc_date) && !ofOthers.includes(op.id));
   // «Прочее» is also a helper's pay, which is round.
   const isTotal = ({category, amount}: CashOp) =>
@@ -265,7 +265,7 @@ export function payoutLike(
   );
   if (paid) return paid;
   const {kind, op_date, amount} = cashOps;
-  const isOfPurchase = isOneOf(cashOps.id, paidWithPurchases(db, day));
+  const isOfPurchase = isOneOf(cashOps.id, paidWithPurchases(db, day, DAYS_APART - 1));
   const isExpense = and(isByHand, eq(kind, 'out'), not(isOfPurchase));
   const isLike = and(isNearDay(op_date, day, DAYS_APART - 1), between(amount, ...aboutSum(total)));
   const spent = db
