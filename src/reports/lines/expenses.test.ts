@@ -1,4 +1,4 @@
-import {expect, it} from 'vitest';
+import {describe, expect, it} from 'vitest';
 import type {Period} from '#/domain';
 import {extraLine, FOR_ALL} from '#/domain';
 import type {CashInput} from '#/ledger/money/cash';
@@ -247,4 +247,64 @@ it('lowers the price for everything in a draft, too', () => {
   deps.at('2026-04-07T09:00:00.000Z');
   deleteCashOp(db, payment, deps);
   expect(billed()).toBe(60_000_00);
+});
+
+describe('when a late parking went out with the next bill', () => {
+  const LATER = {from: '2026-04-08', to: '2026-04-14'};
+
+  function openParking() {
+    const books = openExpenses();
+    const {db, deps, site, spend, unbilled, charge, bill} = books;
+    const [mistaken, ...others] = [3, 4, 5].map(day =>
+      spend('Парковка', 300, {op_date: `2026-03-0${day}`}),
+    );
+    deps.at('2026-04-06T09:00:00.000Z');
+    bill([charge('Парковка', 900)]);
+    deps.at('2026-04-06T10:00:00.000Z');
+    const late = spend('Парковка', 300, {op_date: '2026-03-04'});
+    deps.at('2026-04-07T09:00:00.000Z');
+    spend('Парковка', 250, {op_date: '2026-04-07'});
+    expect(unbilled(APRIL)).toEqual(['Парковка 550']);
+    bill([charge('Парковка', 550)], APRIL);
+    deps.at('2026-04-08T09:00:00.000Z');
+    spend('Парковка', 400, {op_date: '2026-04-08'});
+    const changed = () => changedReports(db, site).map(one => [one.inReport, one.now]);
+    expect(changed()).toEqual([]);
+    return {...books, mistaken: mistaken!, others, late, changed};
+  }
+
+  it('lowers the first bill by one that is deleted from it, until that is entered anew', () => {
+    const {db, deps, spend, correct, unbilled, changed, mistaken} = openParking();
+    const corrected = correct(mistaken, 'Парковка', 30, {op_date: '2026-03-03'});
+    expect(changed()).toEqual([[900_00, 630_00]]);
+    deps.at('2026-04-08T09:30:00.000Z');
+    deleteCashOp(db, corrected, deps);
+    expect(changed()).toEqual([[900_00, 600_00]]);
+    deps.at('2026-04-08T10:00:00.000Z');
+    spend('Парковка', 300, {op_date: '2026-03-05'});
+    expect(changed()).toEqual([]);
+    expect(unbilled(LATER)).toEqual(['Парковка 400']);
+  });
+
+  it('lowers the next bill by the late one', () => {
+    const {db, deps, changed, late, others} = openParking();
+    const warningOf = (id: string) => chargedExpenseWarning(db, getCashOp(db, id));
+    expect(warningOf(others[0]!)).toContain('в отчёте за 01.03.2026 - 31.03.2026');
+    expect(warningOf(late)).toContain('в отчёте за 01.04.2026 - 07.04.2026');
+    deleteCashOp(db, late, deps);
+    expect(changed()).toEqual([[550_00, 250_00]]);
+  });
+});
+
+it('offers only what was spent anew after an expense was deleted from a bill', () => {
+  const {db, deps, site, spend, unbilled, charge, bill} = openExpenses();
+  const mistaken = spend('Парковка', 300);
+  deps.at('2026-04-06T09:00:00.000Z');
+  bill([charge('Парковка', 300)]);
+  deps.at('2026-04-06T10:00:00.000Z');
+  deleteCashOp(db, mistaken, deps);
+  spend('Парковка', 300);
+  spend('Парковка', 250, {op_date: '2026-04-02'});
+  expect(changedReports(db, site)).toEqual([]);
+  expect(unbilled(APRIL)).toEqual(['Парковка 250']);
 });

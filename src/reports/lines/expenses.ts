@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, gt, isNotNull, isNull, lte, max, or, sql} from 'drizzle-orm';
+import {and, eq, gt, isNotNull, isNull, lt, lte, max, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
@@ -9,6 +9,7 @@ import type {CashCategory, LineFigures, Money, Period, ReportLine} from '#/domai
 import {
   asCustomerReads,
   capitalized,
+  dayFrom,
   formatPeriod,
   groupBy,
   isForAll,
@@ -23,7 +24,7 @@ import {
   speaksOfService,
   sumKopecks,
 } from '#/domain';
-import {storedLines} from '#/ledger/bills/stored-lines';
+import {linesStoredAt, storedLines} from '#/ledger/bills/stored-lines';
 import type {CashOp} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
 import {ancestors, standing} from '#/ledger/trash/versions';
@@ -85,10 +86,10 @@ const chargedFor = (lines: readonly ReportLine[], name: string): Money =>
 
 const LAST_DAY = '~';
 
-/** When the last report was begun, and one last went out. */
-function lastSent(db: Database, objectId: string) {
-  const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
-  const {created_at, edited_at, sent_at} = reports;
+/** When the last report was begun, and one last went out, of those before a day. */
+function lastSent(db: Database, objectId: string, day = LAST_DAY) {
+  const {created_at, edited_at, sent_at, period_to} = reports;
+  const isSent = and(isNotNull(sent_at), isNull(reports.deleted_at), lt(period_to, day));
   return db
     .select({begun: max(created_at), sent: max(sql<string>`coalesce(${edited_at}, ${sent_at})`)})
     .from(reports)
@@ -141,20 +142,30 @@ export interface Charge {
   isOfCustomers: boolean;
 }
 
-/** How much of what bears this name the sent reports have charged, without what he has added to it. */
-function chargedBefore(db: Database, objectId: string): (name: string) => Money {
+/**
+ * How much of what was spent up to a day under a name the sent reports have yet to charge, whatever he has added to it.
+ * Below zero they charge what was deleted since.
+ */
+function openUpTo(db: Database, objectId: string, to: string): (name: string) => Money {
+  const all = expensesOn(db, objectId, to);
   const bills = sentPeriods(db, objectId)
+    .filter(({from}) => from <= to)
     .map(({id}) => {
       const {edited_at, sent_at} = liveReport(db, id);
       const at = edited_at ?? sent_at!;
       return {at, lines: storedLines(db, id), spent: expensesOn(db, objectId, LAST_DAY, at)};
     })
     .sort((a, b) => (a.at < b.at ? -1 : 1));
-  return name =>
-    bills.reduce((sum, {lines, spent}) => {
-      const cost = costOf(spent.filter(one => one.name === name));
-      return Math.max(sum, Math.min(kopecks(sum + chargedFor(lines, name)), cost));
-    }, 0);
+  return name => {
+    const costIn = (expenses: readonly Expense[]) =>
+      costOf(expenses.filter(one => one.name === name));
+    const charged = bills.reduce(
+      (sum, {lines, spent}) =>
+        Math.max(sum, Math.min(kopecks(sum + chargedFor(lines, name)), costIn(spent))),
+      0,
+    );
+    return kopecks(costIn(all) - charged);
+  };
 }
 
 /**
@@ -174,14 +185,11 @@ export function unbilledExpenses(
     ({name}) => name,
   );
   // With each key that is typed in a report, few have any.
-  const isAnyLate = spent.some(({date}) => date < period.from);
-  const all = isAnyLate ? expensesOn(db, objectId, LAST_DAY) : [];
-  const charged = isAnyLate ? chargedBefore(db, objectId) : () => 0;
+  const isLate = ({date}: Expense) => date < period.from;
+  const open = spent.some(isLate) ? openUpTo(db, objectId, dayFrom(period.from, -1)) : () => 0;
   const charges = Array.from(left, ([name, expenses]) => {
-    const isLate = ({date}: Expense) => date < period.from;
     // What was deleted and entered anew was charged, too.
-    const open = costOf(all.filter(one => one.name === name)) - charged(name);
-    const late = Math.max(0, Math.min(costOf(expenses.filter(isLate)), open));
+    const late = Math.max(0, Math.min(costOf(expenses.filter(isLate)), open(name)));
     const ofDays = costOf(expenses.filter(one => !isLate(one)));
     const amount = kopecks(late + ofDays - chargedFor(lines, name));
     return {name, amount, isOfCustomers: expenses.some(one => one.isOfCustomers)};
@@ -217,6 +225,32 @@ function paidLess(
   return isRounding(Math.max(0, billed - then)) ? less : 0;
 }
 
+/** The expenses that a charge of these days stood for at a moment, as they were then. */
+function chargedBy(
+  db: Database,
+  objectId: string,
+  {from, to}: Period,
+  at: string,
+): (line: LineFigures) => Expense[] {
+  const then = expensesOn(db, objectId, to, at);
+  const {begun} = lastSent(db, objectId, from);
+  return line => {
+    const called = then.filter(({name}) => isNamed(line, name));
+    const ofDays = called.filter(({date}) => date >= from);
+    // Late ones were charged with them where it comes to more.
+    if (reportTotals([line]).billed <= costOf(ofDays)) return ofDays;
+    const offered = called.filter(one => one.date >= from || one.enteredAt > (begun ?? ''));
+    return offered.length > 0 ? offered : called;
+  };
+}
+
+const standingOf = (db: Database, expenses: readonly Expense[]): string[] =>
+  standing(
+    db,
+    'cash',
+    expenses.map(({id}) => id),
+  );
+
 /**
  * A charge that bears the name of an expense follows it from this moment on when that becomes less or leaves the
  * object: the customer would pay for it on. What it becomes more is offered to him. So does a price for everything follow
@@ -229,7 +263,6 @@ export function loweredCharges<Line extends LineFigures>(
   lines: readonly Line[],
   at: string | undefined,
 ): Map<Line, Money> {
-  const {from, to} = period;
   const lowered = new Map<Line, Money>();
   const charges = lines.filter(line => isExtra(line) && percentOfMaterial(line) === null);
   if (!at || charges.length === 0) return lowered;
@@ -241,22 +274,21 @@ export function loweredCharges<Line extends LineFigures>(
   if (rounding && less > 0) {
     lowered.set(rounding, kopecks(Math.max(0, rounding.price_billed - less)));
   }
-  const then = expensesOn(db, objectId, to, at);
-  const now = expensesOn(db, objectId, to);
+  const now = expensesOn(db, objectId, period.to);
+  const expensesOf = chargedBy(db, objectId, period, at);
+  const lastDay = sentPeriods(db, objectId).at(-1)?.to ?? period.to;
   for (const line of charges) {
-    const called = then.filter(({name}) => isNamed(line, name));
-    const ofDays = called.filter(({date}) => date >= from);
-    const charged = ofDays.length > 0 ? ofDays : called;
-    const heirs = standing(
-      db,
-      'cash',
-      charged.map(({id}) => id),
-    );
-    // It may have been deleted and entered anew.
-    const left = now.filter(
-      ({id, name, enteredAt}) => heirs.includes(id) || (isNamed(line, name) && enteredAt > at),
-    );
-    const [before, cost] = [costOf(charged), costOf(left)];
+    const charged = expensesOf(line);
+    const heirs = standingOf(db, charged);
+    const before = costOf(charged);
+    const kept = costOf(now.filter(({id}) => heirs.includes(id)));
+    if (kept >= before) continue;
+    // It may have been deleted and entered anew, unless another report has charged that.
+    const isAnew = ({id, name, enteredAt}: Expense) =>
+      isNamed(line, name) && enteredAt > at && !heirs.includes(id);
+    const anew = costOf(now.filter(isAnew));
+    const open = anew > 0 ? openUpTo(db, objectId, lastDay)(asCustomerReads(line.name)) : 0;
+    const cost = Math.max(kept, Math.min(kept + anew, before + Math.min(0, open)));
     if (cost < before) lowered.set(line, roundMoney((line.price_billed * cost) / before));
   }
   return lowered;
@@ -269,11 +301,20 @@ export function chargedExpenseWarning(
 ): string | null {
   if (!object_id) return null;
   const expense = expensesOn(db, object_id, op_date).find(one => one.id === id);
-  const bill =
-    expense &&
-    sentPeriods(db, object_id).find(
-      report => report.to >= op_date && chargedFor(storedLines(db, report.id), expense.name) > 0,
+  if (!expense) return null;
+  const isCharged = (lines: readonly ReportLine[]) => chargedFor(lines, expense.name) > 0;
+  const bills = sentPeriods(db, object_id)
+    .filter(({to}) => to >= op_date)
+    .map(days => ({...days, lines: storedLines(db, days.id)}))
+    .filter(({lines}) => isCharged(lines));
+  // A late one went out with a later report than that of its day.
+  const holdsIt = ({lines, ...days}: (typeof bills)[number]) => {
+    const expensesOf = chargedBy(db, object_id, days, linesStoredAt(db, days.id)!);
+    return lines.some(
+      line => isCharged([line]) && standingOf(db, expensesOf(line)).includes(expense.id),
     );
+  };
+  const bill = bills.find(holdsIt) ?? bills[0];
   return bill
     ? `Расход выставлен заказчику в отчёте за ${formatPeriod(bill)}. Если он станет меньше или уйдёт с объекта, отправьте новую версию (на карточке объекта появится напоминание).`
     : null;
