@@ -11,7 +11,7 @@ import {saveSentReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {startLines} from './draft-lines';
 import {chargedExpenseWarning, unbilledExpenses} from './expenses';
-import {billedAnew, changedReports} from './report-changes';
+import {billedAnew, changedReports, linesAnew} from './report-changes';
 
 const APRIL = {from: '2026-04-01', to: '2026-04-07'};
 
@@ -294,6 +294,37 @@ describe('when a late parking went out with the next bill', () => {
     deleteCashOp(db, late, deps);
     expect(changed()).toEqual([[550_00, 250_00]]);
   });
+});
+
+it.each<[string, first: number, late: number, corrected: 'first' | 'late', now: number]>([
+  ['the late one', 300, 1000, 'late', 1000],
+  ['the first one', 3000, 250, 'first', 1200],
+])('lowers only the bill of %s when that had a digit too many', (_, first, late, which, now) => {
+  const {db, deps, site, spend, correct, charge, bill} = openExpenses();
+  const ids = {first: spend('Парковка', first), late: ''};
+  deps.at('2026-04-06T09:00:00.000Z');
+  bill([charge('Выезд', 900), charge('Парковка', first)]);
+  deps.at('2026-04-06T10:00:00.000Z');
+  ids.late = spend('Парковка', late);
+  deps.at('2026-04-07T09:00:00.000Z');
+  bill([charge('Выезд', 900), charge('Парковка', late)], APRIL);
+  deps.at('2026-04-08T09:00:00.000Z');
+  const sum = {first, late}[which];
+  correct(ids[which], 'Парковка', sum / 10);
+  expect(changedReports(db, site).map(one => [one.inReport, one.now])).toEqual([
+    [(900 + sum) * 100, now * 100],
+  ]);
+});
+
+it('takes what an expense became less off the line that was added when it became more', () => {
+  const {db, deps, site, spend, correct, charge, bill} = openExpenses();
+  const parking = spend('Парковка', 450);
+  deps.at('2026-04-06T09:00:00.000Z');
+  const id = bill([charge('Парковка', 350), charge('Парковка', 100)]);
+  deps.at('2026-04-07T09:00:00.000Z');
+  correct(parking, 'Парковка', 380);
+  expect(changedReports(db, site)).toMatchObject([{now: 380_00}]);
+  expect(linesAnew(db, liveReport(db, id)).map(line => line.price_billed)).toEqual([350_00, 30_00]);
 });
 
 it('offers only what was spent anew after an expense was deleted from a bill', () => {

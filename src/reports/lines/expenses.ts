@@ -225,20 +225,20 @@ function paidLess(
   return isRounding(Math.max(0, billed - then)) ? less : 0;
 }
 
-/** The expenses that a charge of these days stood for at a moment, as they were then. */
+/** The expenses for which a sum under their name was charged with these days at a moment, as they were then. */
 function chargedBy(
   db: Database,
   objectId: string,
   {from, to}: Period,
   at: string,
-): (line: LineFigures) => Expense[] {
+): (name: string, billed: Money) => Expense[] {
   const then = expensesOn(db, objectId, to, at);
   const {begun} = lastSent(db, objectId, from);
-  return line => {
-    const called = then.filter(({name}) => isNamed(line, name));
+  return (name, billed) => {
+    const called = then.filter(one => one.name === name);
     const ofDays = called.filter(({date}) => date >= from);
     // Late ones were charged with them where it comes to more.
-    if (reportTotals([line]).billed <= costOf(ofDays)) return ofDays;
+    if (billed <= costOf(ofDays)) return ofDays;
     const offered = called.filter(one => one.date >= from || one.enteredAt > (begun ?? ''));
     return offered.length > 0 ? offered : called;
   };
@@ -277,19 +277,28 @@ export function loweredCharges<Line extends LineFigures>(
   const now = expensesOn(db, objectId, period.to);
   const expensesOf = chargedBy(db, objectId, period, at);
   const lastDay = sentPeriods(db, objectId).at(-1)?.to ?? period.to;
-  for (const line of charges) {
-    const charged = expensesOf(line);
+  for (const [name, lines] of groupBy(charges, line => asCustomerReads(line.name))) {
+    const {billed} = reportTotals(lines);
+    const charged = expensesOf(name, billed);
     const heirs = standingOf(db, charged);
     const before = costOf(charged);
     const kept = costOf(now.filter(({id}) => heirs.includes(id)));
     if (kept >= before) continue;
     // It may have been deleted and entered anew, unless another report has charged that.
-    const isAnew = ({id, name, enteredAt}: Expense) =>
-      isNamed(line, name) && enteredAt > at && !heirs.includes(id);
+    const isAnew = (one: Expense) =>
+      one.name === name && one.enteredAt > at && !heirs.includes(one.id);
     const anew = costOf(now.filter(isAnew));
-    const open = anew > 0 ? openUpTo(db, objectId, lastDay)(asCustomerReads(line.name)) : 0;
+    const open = anew > 0 ? openUpTo(db, objectId, lastDay)(name) : 0;
     const cost = Math.max(kept, Math.min(kept + anew, before + Math.min(0, open)));
-    if (cost < before) lowered.set(line, roundMoney((line.price_billed * cost) / before));
+    let tooMuch = billed - roundMoney((billed * cost) / before);
+    // What was charged when it became more is the last line, and goes first.
+    for (const line of [...lines].reverse()) {
+      const own = reportTotals([line]).billed;
+      const less = Math.min(own, tooMuch);
+      if (less <= 0) continue;
+      lowered.set(line, roundMoney((line.price_billed * (own - less)) / own));
+      tooMuch -= less;
+    }
   }
   return lowered;
 }
@@ -302,17 +311,14 @@ export function chargedExpenseWarning(
   if (!object_id) return null;
   const expense = expensesOn(db, object_id, op_date).find(one => one.id === id);
   if (!expense) return null;
-  const isCharged = (lines: readonly ReportLine[]) => chargedFor(lines, expense.name) > 0;
   const bills = sentPeriods(db, object_id)
     .filter(({to}) => to >= op_date)
-    .map(days => ({...days, lines: storedLines(db, days.id)}))
-    .filter(({lines}) => isCharged(lines));
+    .map(days => ({...days, charged: chargedFor(storedLines(db, days.id), expense.name)}))
+    .filter(({charged}) => charged > 0);
   // A late one went out with a later report than that of its day.
-  const holdsIt = ({lines, ...days}: (typeof bills)[number]) => {
+  const holdsIt = ({charged, ...days}: (typeof bills)[number]) => {
     const expensesOf = chargedBy(db, object_id, days, linesStoredAt(db, days.id)!);
-    return lines.some(
-      line => isCharged([line]) && standingOf(db, expensesOf(line)).includes(expense.id),
-    );
+    return standingOf(db, expensesOf(expense.name, charged)).includes(id);
   };
   const bill = bills.find(holdsIt) ?? bills[0];
   return bill
