@@ -2,6 +2,7 @@ import type {Money, ReportLine} from '#/domain';
 import {
   factLines,
   groupBy,
+  isFarOff,
   isUsedByWork,
   isWorthReminding,
   pairLines,
@@ -54,8 +55,8 @@ function isSumAgreed(lines: readonly ReportLine[]): boolean {
  * read, whatever its works and materials are called by now. Of a material that it bills just as much of, a
  * customer who has agreed has settled the price, whatever a corrected receipt makes of its cost, and nobody is told
  * of a few roubles; but none is settled where it went out at 0 ₽, because its receipt was still to come, or at more
- * than twice its cost, by a digit too many. Where they have agreed on the sum, only other work is news, and all
- * material stays as it was billed.
+ * than twice its cost or less than half, by a digit too many or too few. Where they have agreed on the sum, only other
+ * work is news, and all material stays as it was billed.
  */
 export function asSent(
   fact: readonly ReportLine[],
@@ -86,7 +87,8 @@ export function asSent(
     }
     if (!first || !earlier) return own;
     const isPriced = earlier.every(line => line.price_fact > 0 || line.price_billed > 0);
-    const isSlip = earlier.some(line => line.price_fact > first.price_fact * 2);
+    const isSlip =
+      !isSmallChange && earlier.some(({price_fact: was}) => isFarOff(was, first.price_fact));
     // A tool costs the object but a share of the price that is billed.
     const isPriceAgreed = (isAgreed || (isSmallChange && !first.reusable)) && isPriced;
     const isSettled = isPriceAgreed && !isSlip && first.kind === 'material' && !first.reusable;

@@ -40,10 +40,10 @@ function openSite() {
   return {
     ...books,
     ...{socket, lamp, cable, sockets, writeOff, laid, id, anew, later},
-    correctReceipt: (price: number) => {
-      const {purchase, items, photos} = getPurchaseForEdit(db, receipt)!;
+    correctReceipt: (price: number, id = receipt) => {
+      const {purchase, items, photos} = getPurchaseForEdit(db, id)!;
       const lines = items.map(item => ({...item, price}));
-      updatePurchase(db, receipt, {...purchase, items: lines, photo_uris: photos}, deps);
+      updatePurchase(db, id, {...purchase, items: lines, photo_uris: photos}, deps);
     },
     send: (change: (lines: ReportLine[]) => ReportLine[] = lines => lines) => {
       sendReport(db, id, {period: DAYS, lines: change(anew()), format: 'pdf'}, deps);
@@ -326,6 +326,49 @@ describe('after a bill for 4 900 ₽ went out', () => {
         correctReceipt(7_00);
       },
       '4 900 ₽ → 3 640 ₽',
+    ],
+    [
+      'it is accepted, and a receipt had a digit too few',
+      ({db, deps, id, send, correctReceipt}) => {
+        send();
+        acceptReport(db, id, deps);
+        correctReceipt(700_00);
+      },
+      '4 900 ₽ → 17 500 ₽',
+    ],
+    [
+      'it is accepted at a typed price, and a receipt had a digit too few',
+      ({db, deps, id, send, correctReceipt}) => {
+        const price = {price_billed: 80_00, price_overridden: true, is_adjusted: true};
+        send(lines => lines.map(line => (line.kind === 'material' ? {...line, ...price} : line)));
+        acceptReport(db, id, deps);
+        correctReceipt(700_00);
+      },
+      null,
+    ],
+    [
+      'it is accepted at a typed price, and the receipt of its material comes',
+      ({db, deps, id, send, writeOff, material, buy}) => {
+        const pipe = material({name: 'Труба'});
+        writeOff(10, pipe);
+        const price = {price_billed: 60_00, price_overridden: true, is_adjusted: true};
+        send(lines => lines.map(line => (line.source_id === pipe ? {...line, ...price} : line)));
+        acceptReport(db, id, deps);
+        buy(pipe, 10, 50_00);
+        recostZeroWriteoffs(db, [pipe], deps);
+      },
+      null,
+    ],
+    [
+      'a few screws turn out to have cost a third',
+      ({send, writeOff, material, buy, correctReceipt}) => {
+        const screw = material({name: 'Саморез'});
+        const receipt = buy(screw, 10, 9_00);
+        writeOff(5, screw);
+        send();
+        correctReceipt(3_00, receipt);
+      },
+      null,
     ],
     [
       'it is accepted, a receipt is corrected, and a new version waits to be accepted',
