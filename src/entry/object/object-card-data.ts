@@ -18,9 +18,13 @@ import {getObject, objectPeriod} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {unpricedAmong} from '#/ledger/stock/lying-stock';
-import {movableStock} from '#/ledger/stock/moves';
 import type {StockLine} from '#/ledger/stock/warehouse';
-import {objectIncoming, objectStock, objectStockValue} from '#/ledger/stock/warehouse';
+import {
+  movableStock,
+  objectIncoming,
+  objectStock,
+  objectStockValue,
+} from '#/ledger/stock/warehouse';
 import {objectDeletionRefusal} from '#/ledger/trash/deletion';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {billsToMend} from '#/reports/lines/report-changes';

@@ -317,7 +317,7 @@ function refuse(
   }
   if (byOwner) return;
   if (came.some(({kind}) => kind === 'used')) {
-    throw new BrigadeShortError(tx, card, place, qty);
+    throw new BrigadeShortError(tx, card, place!, qty);
   }
   const used = tx
     .select({qty: writeoffs.qty})

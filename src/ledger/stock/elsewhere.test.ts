@@ -95,6 +95,21 @@ test.each([
   expect(elsewhere(db, here, {id, ...glue})).toContain(advice);
 });
 
+test('a crew that has bought the same itself is led to that before it asks the owner for more', () => {
+  const {db, deps, material, crewObject, handedOver, buy} = openBooks();
+  const site = crewObject();
+  const putty = {name: 'Шпаклёвка финишная', unit: 'кг'};
+  const material_id = handedOver(putty);
+  buy(material(putty), 50, 30_00, site);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const [issue] = issuesOnObject(db, site, cards, [{material_id, qty: 20}]);
+  const advice =
+    'На объекте лежит «Шпаклёвка финишная», 50\u00a0кг: если взяли его, спишите его вместо этого';
+  expect(issue?.text).toContain(advice);
+  const used = {material_id, object_id: site, qty: 20};
+  expect(() => createManualWriteoff(db, used, deps)).toThrow(advice);
+});
+
 test('what a crew was given on another object of the owner is asked of him, and not bought', () => {
   const {db, deps, material, crewObject, handedOver} = openBooks();
   const [here, there] = [crewObject(), crewObject()];

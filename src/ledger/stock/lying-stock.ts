@@ -12,9 +12,9 @@ import {givenSummary, reserveOf} from '#/ledger/crews/reserve';
 import {hasOtherDevice, orElse} from './elsewhere';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
-import {movableStock} from './moves';
 import type {PlaceId} from './places';
 import type {StockLine} from './warehouse';
+import {movableStock} from './warehouse';
 
 /**
  * The user's own material on his object of which nobody has said yet whether it was used. What was used on
@@ -152,7 +152,7 @@ export function adviceOnLying(
   objectId: string,
   material: Card & {lacking: Quantity},
   found: string | null,
-  known: readonly string[],
+  known: readonly string[] = [],
 ): string | null {
   const [meant] = lyingInPlaceOf(db, objectId, material).filter(({id}) => !known.includes(id));
   if (!meant) return found;

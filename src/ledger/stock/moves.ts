@@ -9,7 +9,7 @@ import type {Quantity} from '#/domain';
 import {checkMove, isIsoDate, roundQty} from '#/domain';
 import {CARRIED_MOVE, isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {NO_MOVES} from '#/ledger/crews/links';
-import {HANDOVER_MOVE, isHandoverMove, reserveOf} from '#/ledger/crews/reserve';
+import {HANDOVER_MOVE, isHandoverMove} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {qtyToStore} from '#/ledger/limits';
@@ -19,11 +19,10 @@ import {placesAfter, placesBefore} from '#/ledger/past/history';
 import {placeInOrder} from '#/ledger/past/records';
 import {putInTrash} from '#/ledger/trash/trash';
 import {orFromThere} from './elsewhere';
-import {getMaterialOrThrow, reusableOf, usedBefore} from './materials';
+import {getMaterialOrThrow, usedBefore} from './materials';
 import type {PlaceId} from './places';
 import {addToPlace, freeOwn, samePlace} from './places';
-import type {StockLine} from './warehouse';
-import {objectStock} from './warehouse';
+import {movableStock} from './warehouse';
 
 export type StockMove = typeof stockMoves.$inferSelect;
 
@@ -237,23 +236,7 @@ export function updateMove(
   });
 }
 
-/** Own material that can leave the object. A tool stays: it serves every object, wherever it lies. */
-export function movableStock(
-  db: Database,
-  objectId: string,
-  stock: readonly StockLine[] = objectStock(db, objectId),
-): StockLine[] {
-  const tools = reusableOf(db, stock);
-  return stock
-    .filter(({own, material_id}) => own > 0 && !tools.includes(material_id))
-    .map(line => ({
-      ...line,
-      own: roundQty(line.own - reserveOf(db, objectId, line.material_id).own),
-    }))
-    .filter(({own}) => own > 0);
-}
-
-/** Takes all of that off the object; returns the number of moves made. */
+/** Takes all own material off the object that can leave it; returns the number of moves made. */
 export function moveAllFromObject(
   db: Database,
   from: string,

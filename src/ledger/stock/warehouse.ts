@@ -13,6 +13,8 @@ import {
 import {unindexed} from '#/db/unindexed';
 import type {Money, ObjectStatus, Quantity} from '#/domain';
 import {groupBy, inRussian, nearestKopeck, roundQty, summedQty} from '#/domain';
+import {reserveOf} from '#/ledger/crews/reserve';
+import {reusableOf} from './materials';
 import {objectNames, placeName, WAREHOUSE} from './place-names';
 import type {PlaceQty} from './places';
 
@@ -97,6 +99,22 @@ export function objectStock(db: Database, objectId: string): StockLine[] {
   const isLiveObject = sql`exists (select 1 from ${objects} where ${objects.id} = ${objectId} and ${objects.deleted_at} is null)`;
   const isThere = and(eq(materialStock.object_id, objectId), isLiveObject);
   return stockLines(db, isThere).get(objectId) ?? [];
+}
+
+/** Own material that can leave the object. A tool stays: it serves every object, wherever it lies. */
+export function movableStock(
+  db: Database,
+  objectId: string,
+  stock: readonly StockLine[] = objectStock(db, objectId),
+): StockLine[] {
+  const tools = reusableOf(db, stock);
+  return stock
+    .filter(({own, material_id}) => own > 0 && !tools.includes(material_id))
+    .map(line => ({
+      ...line,
+      own: roundQty(line.own - reserveOf(db, objectId, line.material_id).own),
+    }))
+    .filter(({own}) => own > 0);
 }
 
 export const warehouseStock = (db: Database): StockLine[] =>

@@ -21,6 +21,7 @@ import {amountToStore, dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {placeInOrder} from '#/ledger/past/records';
 import {elsewhere} from './elsewhere';
+import {adviceOnLying} from './lying-stock';
 import type {Material} from './materials';
 import {getMaterialOrThrow, stockBalance} from './materials';
 import type {PlaceId, PlaceQty} from './places';
@@ -69,11 +70,12 @@ export class BrigadeShortError extends DomainError {
   constructor(
     db: Database,
     material: Material,
-    objectId: PlaceId,
+    objectId: string,
     readonly short: Quantity,
   ) {
+    const lacking = {...material, lacking: short};
     const advice =
-      elsewhere(db, objectId, material) ??
+      adviceOnLying(db, objectId, lacking, elsewhere(db, objectId, lacking)) ??
       'Внесите закупку на этот объект - со своего склада сюда не списывается';
     const lack = `${qtyWithUnit(short, material.unit)} «${material.name}»`;
     super(`Не хватает на объекте бригады: ${lack}. ${advice}`);
@@ -136,7 +138,7 @@ function coverShort(
   const taken = Math.min(allocation.short, allowed);
   const short = roundQty(allocation.short - taken);
   if (short > 0 && !byOwner) {
-    throw new BrigadeShortError(db, material, objectId, short);
+    throw new BrigadeShortError(db, material, objectId!, short);
   }
   warehouse?.set(material.id, roundQty(allowed - taken));
   return {
