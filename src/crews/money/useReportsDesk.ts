@@ -73,7 +73,7 @@ export function useReportsDesk(session: OwnerSession, object?: string) {
     /** What was kept from earlier may have changed since. */
     mayDecide: heard !== null,
     accept: (report: OwnerReport, doubts: Doubts) =>
-      askToAcceptReport(report, doubts, (rates, decisions) =>
+      askToAcceptReport(db, report, doubts, (rates, decisions) =>
         run(async () => {
           noteDecisions(db, report.lines, decisions, seedDeps);
           await client.team.acceptReport(space, report.id, rates);

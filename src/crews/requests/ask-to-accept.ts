@@ -112,7 +112,7 @@ export function askToAccept(
   function accept(consent = req.consent): void {
     function askAbout([doubt, ...others]: readonly AcceptanceDoubt[]): void {
       if (doubt) return ask(doubt, (next = others) => askAbout(next));
-      askForRates(req, rates =>
+      askForRates(db, req, [req], rates =>
         run(async () => {
           if (consent !== req.consent) await client.team.consent(space, req.id, true);
           noteDecision(db, req.id, decision, seedDeps);

@@ -1,10 +1,13 @@
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
+import {objectWorks} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {lineAmount} from '#/domain';
+import {lineAmount, localDay} from '#/domain';
 import {pricesBefore} from '#/ledger/output/recorded-price';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
-import {isWorkLine} from './request-terms';
+import {isWorkLine, workLines} from './request-terms';
 
 /**
  * What crews have sent, at the prices at which it enters the books. The server names those of today, and a rise may
@@ -28,6 +31,21 @@ export function atPricesOfDay(db: Database, requests: readonly OwnerRequest[]): 
       }),
     };
   });
+}
+
+/** Works whose line in the price list has changed since that day, while no record tells what they cost then. */
+export function worksAtTodaysPrice(db: Database, requests: readonly OwnerRequest[]): PriceLine[] {
+  const lines = requests.flatMap(request => {
+    const {object_id, date} = request;
+    if (!object_id || !date) return [];
+    const known = pricesBefore(db, object_id, date);
+    const ids = workLines(request).map(line => priceLineOf(db, object_id, line));
+    return ids.filter(id => {
+      const line = findRow(db, objectWorks, id);
+      return !known.has(id) && line && localDay(line.updated_at) > date;
+    });
+  });
+  return objectWorksByIds(db, [...new Set(lines)]);
 }
 
 /** Another line may have taken its place, or another device of the owner's put it there beside this one's. */
