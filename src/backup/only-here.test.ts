@@ -11,7 +11,7 @@ import {writeTeamState} from '#/sync/capture/state';
 import {changeRow} from '#/db/change-row';
 import {reports} from '#/db/schema/records';
 import {noteHeard} from '#/ledger/crews/heard';
-import {extraLine} from '#/domain';
+import {extraLine, formatMoment} from '#/domain';
 import {getReportHead} from '#/reports/records/records';
 import {rightAfter} from '#/reports/sending/link-answers';
 import {saveSentReport} from '#/reports/sending/sent-reports';
@@ -74,6 +74,22 @@ test.each<[string, (books: Books) => unknown, string[]]>([
 
   recordBackupDelivered(db, 'local', captureBackupSnapshot(db, deps.now()), deps);
   expect(onlyHere(db)).toEqual([]);
+});
+
+test('after a copy only what is newer is lost with the phone', async () => {
+  const {db, deps, sync, later} = await openSyncingBooks();
+  createCashOp(db, expense, deps);
+  expect(onlyHereText(db)).toBe('Все данные хранятся только на этом телефоне.');
+  recordBackupDelivered(db, 'cloud', captureBackupSnapshot(db, deps.now()), deps);
+  expect(onlyHereText(db)).toBe('');
+  const copied = formatMoment(deps.now());
+  later(3600);
+  createCashOp(db, expense, deps);
+  expect(onlyHereText(db)).toBe(`Что внесено после ${copied}, есть только на этом телефоне.`);
+  await sync();
+  expect(onlyHereText(db)).toBe(
+    `В аккаунте - записи по объектам, только на этом телефоне - общие доходы и расходы. Что было до ${copied}, есть и в копии.`,
+  );
 });
 
 test('what the owner of a crew has refused, or never gets', async () => {

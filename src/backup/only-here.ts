@@ -15,6 +15,7 @@ import {
 } from '#/db/schema/ledger';
 import {llmJobs, reportTemplates} from '#/db/schema/records';
 import {brigadeLinks, teamDirty} from '#/db/schema/team';
+import {formatMoment} from '#/domain';
 import {HEARD} from '#/ledger/crews/heard';
 import {teamHasOutgoing, teamSpace} from '#/sync/capture/state';
 import {hasVersion, scope} from '#/sync/capture/statements';
@@ -86,11 +87,17 @@ export function onlyHere(db: Database): string[] | null {
 /** The same as a sentence; empty when nothing would be lost. */
 export function onlyHereText(db: Database): string {
   const names = onlyHere(db);
-  if (!names) return 'Все данные хранятся только на этом телефоне.';
+  const copiedAt = lastDeliveryAt(db);
+  if (!names) {
+    return copiedAt
+      ? `Что внесено после ${formatMoment(copiedAt)}, есть только на этом телефоне.`
+      : 'Все данные хранятся только на этом телефоне.';
+  }
   if (names.length === 0) return '';
   const {is, name} = booksAccount(db);
   const holder = is !== 'others' ? 'В аккаунте' : name ? `В аккаунте ${name}` : 'В другом аккаунте';
-  return `${holder} - записи по объектам, только на этом телефоне - ${names.join(', ')}.`;
+  const copied = copiedAt ? ` Что было до ${formatMoment(copiedAt)}, есть и в копии.` : '';
+  return `${holder} - записи по объектам, только на этом телефоне - ${names.join(', ')}.${copied}`;
 }
 
 /** Since when something has stood neither in the account nor in the copy of that moment. */
