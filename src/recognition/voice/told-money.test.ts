@@ -185,14 +185,15 @@ test('pay that a crew gave back whole is told until its payout is cancelled', ()
 });
 
 test.each([
-  ['a part of his payment', 20_000_00],
-  ['all of it', 1160_00],
-])('what went back to a customer is told until it is taken off, as %s', (_, amount) => {
+  ['a part of his payment', 20_000_00, 'Лене сдачу отдал, тысячу сто шестьдесят', 1160_00],
+  ['all of it', 1160_00, 'Лене сдачу отдал, тысячу сто шестьдесят', 1160_00],
+  ['all of it, without a sum', 1160_00, 'Лене аванс вернул', null],
+])('what went back to a customer is told until it is taken off, as %s', (_, amount, words, sum) => {
   const {db, deps, object} = openBooks();
   const object_id = object('Садовая', {customer_name: 'Елена'});
   const payment = {kind: 'in', category: 'customer_payment', amount, op_date: DAY} as const;
   createCashOp(db, {...payment, object_id}, deps);
-  const change = {words: 'Лене сдачу отдал, тысячу сто шестьдесят', sum: 1160_00, is_expense: true};
+  const change = {words, sum, is_expense: true};
   const wentToEnter = {'paid 0': deps.now()};
   const left = () => toldMoney(db, answered({paid: [change]}), 'paid', ON_SITE, {wentToEnter});
   deps.at('2026-03-10T18:00:00.000Z');

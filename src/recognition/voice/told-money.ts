@@ -32,6 +32,7 @@ import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {receivedByObject} from '#/ledger/money/cash';
+import {isReturn} from '#/ledger/money/refunds';
 import {allSites} from '#/ledger/output/told-site';
 import {namesThing} from '#/recognition/matching';
 import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
@@ -85,7 +86,10 @@ function hasReturned(db: Database, since: string, one: ToldSum): boolean {
   const isNoted = sql`instr(${note}, ${noteOf(one)}) > 0`;
   const isLowered = and(isNull(deleted_at), gt(updated_at, since), isNoted);
   const deleted = db.select({id: trash.record_id}).from(trash).where(gt(trash.created_at, since));
-  const isGone = and(inArray(id, deleted), between(amount, ...aboutSum(one.sum ?? 0)));
+  // «Аванс вернул» names no sum.
+  const isAnySum = !one.sum && isReturn(one.words);
+  const isOfSum = isAnySum ? undefined : between(amount, ...aboutSum(one.sum ?? 0));
+  const isGone = and(inArray(id, deleted), isOfSum);
   return hasAny(db, cashOps, and(eq(category, 'customer_payment'), or(isLowered, isGone)));
 }
 
