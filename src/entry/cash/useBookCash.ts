@@ -18,6 +18,7 @@ import {
   isToldAsRefund,
   owedInstead,
   refundsAmong,
+  returnedBefore,
   returnToCustomer,
   wentOut,
 } from '#/ledger/money/refunds';
@@ -77,7 +78,7 @@ export function useBookCash(): (input: CashInput) => void {
       // The second of two quick presses would find what the first has booked.
       if (closing.isBegun()) return book(create);
 
-      const like = opLike(db, input) ?? paidBefore(db, input);
+      const like = opLike(db, input) ?? paidBefore(db, input) ?? returnedBefore(db, input);
       if (like) {
         const enterAgain = (tx: Database) => {
           create(tx);

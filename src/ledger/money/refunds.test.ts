@@ -9,7 +9,14 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import type {CashInput} from './cash';
 import {createCashOp, listCashOps} from './cash';
-import {owedInstead, refundsAmong, returnToCustomer, takeAsRefund, wentOut} from './refunds';
+import {
+  owedInstead,
+  refundsAmong,
+  returnedBefore,
+  returnToCustomer,
+  takeAsRefund,
+  wentOut,
+} from './refunds';
 
 const EXPENSE = {kind: 'out', category: 'other', amount: 18_900_00, op_date: '2026-03-12'} as const;
 
@@ -221,6 +228,16 @@ test('money given back is no advance any more, and the payment tells of it', () 
   const told = listCashOps(db).map(({kind, amount, note}) => [kind, amount, note]);
   const note = 'возвращено 18\u00a0900\u00a0₽ 12.03.2026, отдал сыну';
   expect(told).toEqual([['in', 2_000_00, note]]);
+});
+
+test('what was given back once is known when it is entered again', () => {
+  const {db, deps, site} = openOverpaid();
+  const refund = {...EXPENSE, object_id: site, note: 'сдачу отдал'};
+  const known = (changed = {}) => returnedBefore(db, {...refund, ...changed})?.amount;
+  expect(known()).toBeUndefined();
+  db.transaction(tx => returnToCustomer(tx, refund, deps));
+  expect(known({note: null})).toBe(2_000_00);
+  expect([{amount: 100_00}, {op_date: '2026-03-13'}].map(known)).toEqual([undefined, undefined]);
 });
 
 test('it takes as many payments as it needs', () => {

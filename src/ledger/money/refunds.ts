@@ -1,4 +1,4 @@
-import {and, desc, eq, isNull, lte} from 'drizzle-orm';
+import {and, desc, eq, isNull, lte, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {findRow} from '#/db/find-row';
@@ -249,6 +249,18 @@ export function recordedRefunds(db: Database): CashOp[] {
   return refundsAmong(db, expenses).filter(op => !isOfPurchase(op));
 }
 
+const returned = (amount: Money, day: string): string =>
+  `возвращено ${formatRub(amount)} ${formatDate(day)}`;
+
+/** The payment off which just that was taken already. */
+export function returnedBefore(db: Database, refund: CashInput): CashOp | undefined {
+  const {object_id, amount, op_date} = refund;
+  if (!isPerhapsRefund(refund) || !object_id) return undefined;
+  const isNoted = sql`instr(${cashOps.note}, ${returned(amount, op_date)}) > 0`;
+  const isLowered = and(isCustomerPayment, eq(cashOps.object_id, object_id), isNoted);
+  return db.select().from(cashOps).where(isLowered).all()[0];
+}
+
 /**
  * Lowers what the customer had paid by that day, from his latest payment on: it was the one paid ahead, and
  * earlier months stay as they were. What he has paid since is only taken for the rest. A part of the caller's
@@ -266,16 +278,15 @@ export function returnToCustomer(tx: Database, refund: CashInput, deps: ServiceD
     .sort((a, b) => isLater(a) - isLater(b));
   let left = refund.amount;
   for (const payment of payments) {
-    const returned = Math.min(left, payment.amount);
-    if (returned === 0) return;
-    left = kopecks(left - returned);
-    if (returned === payment.amount) {
+    const back = kopecks(Math.min(left, payment.amount));
+    if (back === 0) return;
+    left = kopecks(left - back);
+    if (back === payment.amount) {
       deleteCashOp(tx, payment.id, deps);
       continue;
     }
-    const told = `возвращено ${formatRub(returned)} ${formatDate(op_date)}`;
-    const notes = [payment.note, told, note?.trim()].filter(Boolean).join(', ');
-    const amount = kopecks(payment.amount - returned);
+    const notes = [payment.note, returned(back, op_date), note?.trim()].filter(Boolean).join(', ');
+    const amount = kopecks(payment.amount - back);
     updateCashOp(tx, payment.id, {...payment, amount, note: notes}, deps);
   }
   // More than he had ever paid.
