@@ -266,7 +266,7 @@ it.each<[string, (books: Books) => void]>([
   expect(books.beyond()?.settle).toEqual([]);
 });
 
-it.each([1_600_00, 1_450_00])(
+it.each([1_600_00, 1_450_00, 4_000_00])(
   'asks whether the %i paid for a finished object are its price',
   paid => {
     const {db, deps, site, pay, visit} = openVisits();
@@ -299,6 +299,21 @@ it('asks before the object is closed whether what came the day after is the pric
   const {settle} = paidBeyond(db, site, neverBilled(db, site, TODAY), TODAY, true)!;
   expect(settle.map(({label}) => label)).toEqual(['Остальное доплатит', 'Это цена за всё']);
 });
+
+it.each([0, 500_00])(
+  'takes what came later for the price for everything once the object is closed: %i paid at the door',
+  atDoor => {
+    const books = openVisits();
+    const {db, deps, site, pay, visit} = books;
+    visit(MAY, atDoor);
+    pay(TODAY, 4_000_00);
+    const {settle} = paidBeyond(db, site, neverBilled(db, site, TODAY), TODAY, true)!;
+    settle[0]!.book(db, deps);
+    const margin = atDoor + 4_000_00 - 250_00;
+    expect(getObjectFinance(db, site)).toMatchObject({debt: 0, unbilled: 0, margin});
+    expect(books.beyond()).toBeNull();
+  },
+);
 
 it('tells to send a bill of what will be paid later where the customer gets them', () => {
   const {db, deps, site, pay, visit, bill} = openVisits();
@@ -451,7 +466,7 @@ it.each<[string, (books: Books) => void, paid: number]>([
   const earlier = getObjectFinance(db, site);
   expect(paidBeyondAfter(db, site, () => pay(MAY, paid), TODAY)).toBeNull();
   pay(MAY, paid);
-  // Nor before the object is closed.
+  // Nor does it go to the earlier visit.
   expect(beyond()!.settle).toEqual([]);
   bookPaidWork(db, site, () => visit(TODAY, 0), TODAY)!.settle[0]!.book(db, deps);
   const received = earlier.received + paid;
@@ -488,12 +503,12 @@ it('asks nothing about work that is yet to be paid for, or goes on', () => {
 it('asks nothing of a payment while work that it may be for waits to be booked', () => {
   const books = openVisits();
   const {db, deps, site, pay, visit} = books;
-  visit(APRIL, 0);
+  visit(APRIL, 1_000_00);
   goOut(books);
-  const after = (paid = 2_500_00) => paidBeyondAfter(db, site, () => pay(MAY, paid), TODAY);
+  const after = (paid = 800_00) => paidBeyondAfter(db, site, () => pay(MAY, paid), TODAY);
   expect(after()).not.toBeNull();
-  // More than twice what he owes is for a job of today, too.
-  expect(after(3_000_00)).toBeNull();
+  // More than twice the rest that he owes is for a job of today, too.
+  expect(after(1_000_00)).toBeNull();
   saveManualDraft(db, site, {...EMPTY_DRAFT, note: 'Бойлер'}, deps);
   expect(after()).toBeNull();
 });

@@ -72,7 +72,7 @@ export function paidBeyond(
   // Parts that were sold on the doorstep look like a loss: only bills make them revenue.
   const isSold = material > 0 && due - work >= material;
   if (!isSold && !isWorthReminding(Math.abs(beyond))) return null;
-  const isForMore = isForWorkToCome(db, objectId, beyond);
+  const isForMore = !isClosing && isForWorkToCome(db, objectId, beyond);
   const settle = isForMore ? [] : priceForAll(db, objectId, beyond, today);
   if (!isWorthReminding(Math.abs(beyond))) {
     const advice =
@@ -163,20 +163,24 @@ function toSettle(
   return paid && paid.settle.length > 0 ? paid : null;
 }
 
-/** Paid after all work that is entered, when little was owed, but for the rest of a price below the list. */
+/**
+ * Paid after all work that is entered, when nothing was owed, or little of a price that was paid in part: who calls again
+ * pays at the door, and his work is entered in the evening.
+ */
 function isForWorkToCome(db: Database, objectId: string, beyond: Money): boolean {
-  const [payment] = db
+  const [payment, earlier] = db
     .select()
     .from(cashOps)
     .where(and(isCustomerPayment, eq(cashOps.object_id, objectId)))
     .orderBy(desc(cashOps.op_date), desc(cashOps.created_at))
-    .limit(1)
+    .limit(2)
     .all();
   const [work] = listOutputs(db, objectId, 1);
   if (!payment || !work || payment.op_date <= work.work_date) return false;
   const price = lastVerbal(db, objectId)?.lines.filter(isForAll) ?? [];
-  // Who rounds the rest of a bill up gives less beyond it than the rest.
-  return payment.amount <= 2 * beyond && beyond > -reportTotals(price).billed;
+  // Who rounds up a rest gives less beyond it than the rest; a whole visit may cost several times its list price.
+  const isRest = earlier !== undefined && earlier.op_date >= work.work_date;
+  return payment.amount <= (isRest ? 2 : 1) * beyond && beyond > -reportTotals(price).billed;
 }
 
 /** Bills what was paid as the price for all that is open; nothing where a customer holds a bill of it. */
