@@ -15,6 +15,7 @@ import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {workTypes} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
+import {siteOfTelling} from '#/ledger/output/told-site';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
@@ -531,6 +532,29 @@ test('where each flat is a room, another flat is no other object', () => {
   expect(tell(flat).unknownSite).toBe(flat.site);
   book(tell({room: 'Квартира 3'}));
   expect(tell(flat).unknownSite).toBeUndefined();
+});
+
+test.each<[string, room: string | undefined, isHere: boolean]>([
+  ['на Мира в сороковой', 'Мира 2 кв 40', true],
+  ['у Аркадия на Мира в сороковой', 'Мира 2 кв 40', true],
+  ['на Ленина в седьмой', 'Ленина 10 кв 7', true],
+  ['на Мира 3', 'Мира 2 кв 40', false],
+  ['на Мира', undefined, false],
+  ['у Кати на кухне', 'Кухня', false],
+])('told as «%s» in «%s», a flat of the chosen object is no other customer’s', (...told) => {
+  const [site, room, isHere] = told;
+  const books = openToldDays();
+  const {db, object, priced, dictate, book} = books;
+  object('Мира 3', {customer_name: 'Зоя'});
+  const flats = object('Квартиры', {customer_name: 'Аркадий'});
+  const socket = priced(flats, 300_00);
+  const tell = (place: object) => dictate(NOW, [[socket, 1]], [], place, flats)();
+  for (const known of ['Мира 2 кв 40', 'Ленина 10 кв 7', 'Кухня']) book(tell({room: known}));
+  const day = tell({site, room, paid: [{words: 'дали 500', sum: 500, site}]});
+  expect(siteOfTelling(db, day, day.start)?.id === flats && !day.unknownSite).toBe(isHere);
+  expect(placeOfMoney(db, day, day.start, 'paid', day.result.paid![0]!).objectId === flats).toBe(
+    isHere,
+  );
 });
 
 test.each([

@@ -28,6 +28,7 @@ import {PLACES, toldWorks, VoiceOutputResultSchema} from '#/ledger/jobs/voice-ou
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {normMaterials, workTypes} from '#/ledger/output/norm-material';
+import {roomsOn} from '#/ledger/output/same-room';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {allSites, isStranger, wasCalledSo} from '#/ledger/output/told-site';
 import {sortBought} from './bought-days';
@@ -66,6 +67,36 @@ function isCorrecting({items, writeoffs}: Pick<VoiceOutputResult, 'items' | 'wri
 
 const hasPlace = ({site, work_date}: Pick<Work, 'site' | 'work_date'>) =>
   Boolean(site || work_date);
+
+/**
+ * «На Мира в сороковой» is the room «Мира 2 кв 40» of the object that he spoke on, and no other customer's: the answer
+ * calls a room as the books do.
+ */
+function withoutRoomsAsSites(
+  db: Database,
+  told: VoiceOutputResult,
+  here: BuildingObject,
+): VoiceOutputResult {
+  const rooms = roomsOn(db, here.id);
+  const rooming = [told, ...told.items, ...told.writeoffs].flatMap(line => {
+    const site = line.site ?? told.site;
+    const room = rooms.get(roomKey(line.room ?? told.room) ?? '');
+    if (!site || !room || sitesLike(site, [here]).length > 0) return [];
+    const name = `${here.name} ${room}`;
+    const there = {...here, name, customer_name: here.customer_name ?? room};
+    return sitesLike(site, [there]).length > 0 ? site : [];
+  });
+  const placed = <Line extends {site?: string | null | undefined}>(line: Line): Line =>
+    line.site && rooming.includes(line.site) ? {...line, site: null} : line;
+  return {
+    ...placed(told),
+    items: told.items.map(placed),
+    writeoffs: told.writeoffs.map(placed),
+    buys: told.buys.map(placed),
+    paid: told.paid?.map(placed),
+    bought: told.bought?.map(placed),
+  };
+}
 
 /** By day and object. What names none that is in work stays on the object `here`, by itself. */
 function partsOf(
@@ -190,14 +221,17 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const context = job && jobContext(job);
   if (context?.kind === 'voice_receipt') return sortBought(db, job!, deps);
   if (!job || context?.kind !== 'voice_output') return;
-  const {data: told} = VoiceOutputResultSchema.safeParse(jobResult(job));
-  if (!told) return;
-  if (context.team) return sortForOwner(db, job, told, deps);
-  const isPlaced = [...told.items, ...told.writeoffs, ...told.buys].some(hasPlace);
+  const {data: answer} = VoiceOutputResultSchema.safeParse(jobResult(job));
+  if (!answer) return;
+  if (context.team) return sortForOwner(db, job, answer, deps);
+  const isPlaced = [...answer.items, ...answer.writeoffs, ...answer.buys].some(hasPlace);
   const {object_id: here} = context;
   const sites = allSites(db);
   if (!here) return;
-  if (!isPlaced && !isStranger(db, told.site, {id: here}, sites)) {
+  const object = sites.find(({id}) => id === here);
+  const told = object ? withoutRoomsAsSites(db, answer, object) : answer;
+  const isAsTold = told.site === answer.site;
+  if (!isPlaced && isAsTold && !isStranger(db, told.site, {id: here}, sites)) {
     return listToldWorks(db, here, told.items.filter(isNew), deps);
   }
   const saidOn = capturedOn(job);
