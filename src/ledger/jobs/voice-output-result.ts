@@ -160,5 +160,14 @@ export function toldWorks({llm_raw}: {llm_raw: string | null}): ToldWorks {
   return told ?? {items: [], writeoffs: []};
 }
 
+const OF_ONE = ' (об одном из объектов: ';
+
+/** Whose paint or discount it is, the answer may not say. */
+export const ofOneOf = (remark: string, objects: readonly string[]): string =>
+  `${remark}${OF_ONE}${objects.join(', ')})`;
+
+/** As it was remarked: the names behind it tell nothing of whose it is. */
+export const withoutObjects = (remark: string): string => remark.split(OF_ONE)[0]!;
+
 /** What was promised to the customer, or agreed with him: no record has it, and his bill reminds of it. */
 export const isForBill = (remark: string): boolean => /скидк|заказчи/i.test(remark);

@@ -141,6 +141,18 @@ test.each([
   ['two objects, for one', {site: GARAGE}, 'Гараж: скидка 5 %', [null, 'Гараж: скидка 5 %']],
   ['two objects, for a third', {site: GARAGE}, 'Забор: скидка 5 %', ['Забор: скидка 5 %', null]],
   ['two days on one object', {work_date: MONDAY}, 'Скидка 5 %', ['Скидка 5 %', 'Скидка 5 %']],
+  [
+    'a new customer, too',
+    {site: 'у Жанны на Горной 2'},
+    'Жанне обещана скидка',
+    [null, 'Жанне обещана скидка'],
+  ],
+  [
+    'a new customer, too, without a name',
+    {site: 'у Жанны на Горной 2'},
+    'Скидка 5 %',
+    Array<string>(2).fill('Скидка 5 % (об одном из объектов: Дом, «у Жанны на Горной 2»)'),
+  ],
 ])(
   'what was promised in a telling of %s isn’t taken for another customer’s',
   (_, more, said, texts) => {

@@ -24,7 +24,12 @@ import {
   toldTogether,
 } from '#/ledger/jobs/jobs';
 import type {VoiceOutputBuy, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {PLACES, toldWorks, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {
+  ofOneOf,
+  PLACES,
+  toldWorks,
+  VoiceOutputResultSchema,
+} from '#/ledger/jobs/voice-output-result';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {normMaterials, workTypes} from '#/ledger/output/norm-material';
@@ -242,17 +247,21 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const isSeveral = parts.length > 1;
   // The day of a work is none of the payment's; that of the whole telling may be.
   const paidOn = isSeveral || !told.work_date ? (told.work_date ?? saidOn) : null;
-  const places = sites.filter(({id}) => parts.some(part => part.site_id === id));
-  const names = places.map(({name}) => name).join(', ');
+  const placeOf = ({site_id, unknown_site}: Part) => unknown_site ?? site_id;
+  const places = new Set(parts.map(placeOf));
+  const newSites = [...new Set(parts.flatMap(part => part.unknown_site ?? []))].map(id => {
+    return {id, name: `«${id}»`, customer_name: null, address: null, status: 'active' as const};
+  });
+  const known = [...sites, ...newSites];
+  const names = known.flatMap(({id, name}) => (places.has(id) ? name : []));
   const warningsOf = (place: string) =>
     told.warnings.flatMap(text => {
-      if (places.length < 2) return text;
-      const [named, ...others] = sitesCalled(inPassing(text), sites);
-      // Whose paint or discount it is, the answer may not say.
-      if (!named || others.length > 0) return `${text} (об одном из объектов: ${names})`;
+      if (places.size < 2) return text;
+      const [named, ...others] = sitesCalled(inPassing(text), known);
+      if (!named || others.length > 0) return ofOneOf(text, names);
       // Of who had no work that day it is told once, with work: his bill will find it there.
       const worked = parts.find(({items}) => items.length > 0) ?? first;
-      return (places.includes(named) ? named.id : worked.site_id) === place ? text : [];
+      return (places.has(named.id) ? named.id : placeOf(worked)) === place ? text : [];
     });
   // Each sum stands with what was done on its object, and what was bought with the work of its day, which uses it.
   const sums = (['paid', 'bought'] as const).flatMap(what =>
@@ -291,7 +300,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
         told.items.every(line => isCorrection(line) || line.room) ||
         part.items.some(({was_room}) => was_room);
       const room = isOfRoom ? told.room : null;
-      const whole = {...told, ...money, room, warnings: warningsOf(site_id)};
+      const whole = {...told, ...money, room, warnings: warningsOf(unknown_site ?? site_id)};
       const result = {...whole, ...part, items, transcript: told.transcript + mark};
       return {object_id, result, unknown_site};
     },

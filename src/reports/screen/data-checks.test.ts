@@ -8,6 +8,7 @@ import {extraLine} from '#/domain';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {consumeJob, discardJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {ofOneOf} from '#/ledger/jobs/voice-output-result';
 import {createCashOp} from '#/ledger/money/cash';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {addToPlace} from '#/ledger/stock/places';
@@ -190,8 +191,9 @@ it.each([
 
 it('repeats what was promised to the customer while another one’s work was told', () => {
   const {db, object, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
-  const cafe = object('Кафе', {customer_name: 'Марат'});
-  const warnings = ['Марату обещана скидка 1000 ₽', 'Обещана скидка 5 %'];
+  const cafe = object('Кафе на Мира', {customer_name: 'Марат'});
+  const open = ofOneOf('Обещана скидка 5 %', ['Дом', 'Кафе на Мира']);
+  const warnings = ['Марату обещана скидка 1000 ₽', open];
   work(priced('Розетка', 350_00), 1, TODAY, {llm_raw: JSON.stringify({warnings})});
   const told = (id: string) =>
     reportChecks(db, id, {from: TODAY, to: TODAY}, TODAY).flatMap(text => text.split('надиктовано: ')[1] ?? []); // prettier-ignore

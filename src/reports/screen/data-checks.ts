@@ -22,7 +22,7 @@ import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {jobContext, jobsAnswered, unheardDays, waitingReceipts} from '#/ledger/jobs/jobs';
 import {repeatedOn} from '#/ledger/money/repeated';
 import {unpricedMaterial} from '#/ledger/money/used-material';
-import {isForBill} from '#/ledger/jobs/voice-output-result';
+import {isForBill, withoutObjects} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
@@ -140,7 +140,7 @@ function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): str
       isWork && jobs.get(llm_raw)?.some(job => jobContext(job)?.object_id === object_id);
     const {site} = storedJson(llm_raw) as {site?: string | null};
     const [named, ...others] =
-      [inPassing(text), isKept ? null : site]
+      [inPassing(withoutObjects(text)), isKept ? null : site]
         .map(said => sitesCalled(said, sites))
         .find(called => called.length > 0) ?? [];
     return (named && others.length === 0 ? named.id : object_id) === objectId;
