@@ -73,7 +73,7 @@ export function reportSplitZones(report: Pick<Report, 'split_zones'> | null): bo
 }
 
 /** On which the object has work or material, of all days or from one on. */
-function firstDay(db: Database, objectId: string, since = ''): string | undefined {
+export function firstDay(db: Database, objectId: string, since = ''): string | undefined {
   const firstOf = (
     table: typeof outputs | typeof writeoffs | typeof materialUses | typeof purchases,
     day: SQLWrapper,

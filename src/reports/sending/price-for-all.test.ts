@@ -315,6 +315,16 @@ it.each([0, 500_00])(
   },
 );
 
+it('has earned the price of a visit on its day, and leaves that of closing open for another one', () => {
+  const {db, site, visit, beyond, deps} = openVisits();
+  visit(APRIL, 2_000_00);
+  beyond()!.settle[0]!.book(db, deps);
+  expect(sentPeriods(db, site)).toMatchObject([{from: APRIL, to: APRIL}]);
+  visit(TODAY, 0);
+  const {due, received} = neverBilled(db, site, TODAY);
+  expect(due - received).toBe(1_450_00);
+});
+
 it('tells to send a bill of what will be paid later where the customer gets them', () => {
   const {db, deps, site, pay, visit, bill} = openVisits();
   visit(APRIL, 1_450_00);

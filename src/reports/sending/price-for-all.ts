@@ -6,6 +6,7 @@ import {rehearse} from '#/db/immediately';
 import {cashOps} from '#/db/schema/ledger';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
+  dayFrom,
   formatRub,
   isBargain,
   isForAll,
@@ -32,6 +33,7 @@ import type {ReportContent, SentPeriod} from '#/reports/records/records';
 import {
   continueDraft,
   deleteDraft,
+  firstDay,
   liveReport,
   nextReportPeriod,
   openDraft,
@@ -226,7 +228,11 @@ function nextBill(db: Database, objectId: string, today: string): ReportContent 
   if (draft) return {period: draft.period, lines: draftToStore(db, liveReport(db, draft.id))};
   const period = nextReportPeriod(db, objectId, today);
   const lines = linesToBill(db, objectId, period);
-  return period && lines.length > 0 ? {period, lines} : null;
+  if (!period || lines.length === 0) return null;
+  const day = listOutputs(db, objectId, 1)[0]?.work_date ?? today;
+  const isOver = day >= period.from && day < today && !firstDay(db, objectId, dayFrom(day, 1));
+  // Who closes a visit later has earned its price on its day, and may be called again today.
+  return {period: isOver ? {...period, to: day} : period, lines};
 }
 
 /** The last one that begins by this day, or the first where he has paid before. */
