@@ -245,6 +245,22 @@ test('a payment that is to be entered later waits for that alone once its day is
   expect(closeDone(db, day.job.id, deps)).toBe(true);
 });
 
+test.each([true, false])(
+  'a payment that was put off is done once it is entered, and what was remarked stays with the work: %s',
+  isWorkTold => {
+    const {db, deps, house, socket, dictate, book} = openToldDays();
+    const words = 'две тысячи дала';
+    const told = {paid: [{words, sum: 2_000_00}], warnings: ['Заказчику обещана скидка 5 %']};
+    const works: Told = isWorkTold ? [[socket, 5]] : [];
+    const day = dictate('2026-03-09T17:00:00.000Z', works, [], told)();
+    book(day, {...day.start, paidLater: [words]});
+    const payment = {kind: 'in', category: 'customer_payment', amount: 2_000_00} as const;
+    createCashOp(db, {...payment, object_id: house, op_date: '2026-03-09'}, deps);
+    closePutOff(db, deps);
+    expect(outputDraftPool(db)).toHaveLength(isWorkTold ? 0 : 1);
+  },
+);
+
 test('a payment that was told with work is that of the object on which he has booked it', () => {
   const {db, deps, house, socket, dictate, book} = openToldDays();
   const paid = [{words: 'аванс дали тридцать', sum: 30_000_00}];

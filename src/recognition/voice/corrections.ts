@@ -187,8 +187,11 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   // The record that he repeated for it has taken its place.
   if (!liveJob(db, jobId)) return true;
   const told = openDictation(db, jobId);
-  if (!told || told.result.warnings.length > 0 || !isDoneElsewhere(told.start)) return false;
+  if (!told || !isDoneElsewhere(told.start)) return false;
   const {job, object, result, start} = told;
+  // What was remarked beside work was read when that was booked, and stands there.
+  const isBooked = start.paidLater?.length && result.items.some(line => !line.is_correction);
+  if (result.warnings.length > 0 && !isBooked) return false;
   const {id: objectId} = siteOfTelling(db, told, start) ?? object;
   const at = {day: capturedOn(job), objectId, toldAt: job.created_at};
   // Some weeks later it is the next one of the same round sum.
