@@ -43,8 +43,12 @@ export function askAboutSum<Line extends PurchaseLine>(
   const take = {text: 'Сохранить всё равно', onPress: () => save(lines)};
   if (paid === null) return askDespite('Проверьте сумму', [text], take);
   const keep = {text: `Оставить ${formatRub(paid)}`, onPress: () => save(kept)};
-  const advice = 'Если заплачено прежнее, оставьте сумму: цена за единицу станет другой.';
-  if (!isLess) return askDespite('Проверьте сумму', [text], take, {advice, ways: [keep]});
+  if (!isLess) {
+    const advice = 'Если заплачено прежнее, оставьте сумму: цена за единицу станет другой.';
+    return askDespite('Проверьте сумму', [text], take, {advice, ways: [keep]});
+  }
   const lower = {...take, text: `Уменьшить до ${formatRub(now)}`};
+  const advice =
+    'Если магазин вернул деньги, уменьшите сумму. Если нет, оставьте: цена за единицу станет выше.';
   askDespite('Часть товара вернули?', [text], keep, {advice, ways: [lower]});
 }
