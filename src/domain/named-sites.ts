@@ -20,6 +20,13 @@ export function nameScore(said: string, name: string): number {
   return wordsIn(said).filter(word => named.some(other => isOneName(word, other))).length;
 }
 
+/** «Мише» and «Миша за два дня» name the same one, «Коле отдал» and «за замок отдал» don't. */
+export function namesSame(some: string, others: string): boolean {
+  const isWithin = (one: string, other: string) =>
+    nameScore(one, other) > 0 && nameScore(one, other) === wordsIn(one).length;
+  return isWithin(some, others) || isWithin(others, some);
+}
+
 /** What an object is called by. */
 export interface Site {
   id: string;

@@ -26,6 +26,25 @@ test.each<[string, Partial<CashInput>, before: number[], isAsked: boolean]>([
   );
 });
 
+test.each<[string, note: string, rubles: number, before: number, isAsked: boolean]>([
+  ['a zero too many', 'Миша', 30_000, 9000, true],
+  ['a week at once', 'Мише за неделю', 15_000, 9000, false],
+  ['somebody else', 'Бригаде Коли', 30_000, 9000, false],
+  ['as much as once before', 'Миша', 30_000, 30_000, false],
+])('a helper’s pay is measured by what he mostly gets: %s', (_, note, rubles, before, isAsked) => {
+  const {db, deps} = openBooks();
+  const pay = {kind: 'out', category: 'other', op_date: '2026-03-10'} as const;
+  for (const note of ['Мише', 'Миша', 'Мише отдал']) {
+    createCashOp(db, {...pay, note, amount: 3000_00}, deps);
+  }
+  createCashOp(db, {...pay, note: 'Мише за три дня', amount: before * 100}, deps);
+  createCashOp(db, {...pay, note: 'Ремонт машины', amount: 60_000_00}, deps);
+  const text = unlikelySum(db, {...pay, note, amount: rubles * 100});
+  expect(text?.replaceAll('\u00a0', ' ') ?? null).toBe(
+    isAsked ? '«Миша»: 30 000 ₽, а обычно 3 000 ₽.' : null,
+  );
+});
+
 interface Advance {
   owed?: number;
   before?: number[];
