@@ -68,6 +68,22 @@ it('offers what was spent for the customer, and all else with one press', () => 
   );
 });
 
+it('offers no more of a helper’s pay than was charged before, but each delivery', () => {
+  const {deps, spend, unbilled, charge, bill} = openExpenses();
+  for (const note of ['Мише', 'Коле', 'Доставка', '']) spend(note, 3000);
+  bill([charge('Коля, помощник', 3000)]);
+  deps.at('2026-04-06T09:00:00.000Z');
+  const notes = ['Миша за два дня', 'Коля', 'Доставка', '', 'Замок на дверь'];
+  for (const note of notes) spend(note, 6000, {op_date: '2026-04-05'});
+  expect(unbilled(APRIL)).toEqual([
+    'Доставка 6000',
+    'Коля 6000, Прочие расходы 6000, Замок на дверь 6000',
+  ]);
+  // One that was forgotten in March has been in no report.
+  spend('Пете', 3000);
+  expect(unbilled(APRIL).at(-1)).toContain('Пете 3000');
+});
+
 it('offers what was told in a sentence as a bill says it, once', () => {
   const {spend, unbilled, charge} = openExpenses();
   const told = 'За парковку у Леонида заплатил';

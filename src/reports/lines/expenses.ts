@@ -18,6 +18,7 @@ import {
   kopecks,
   localDay,
   nameScore,
+  namesSame,
   percentOfMaterial,
   reportTotals,
   roundMoney,
@@ -168,6 +169,27 @@ function openUpTo(db: Database, objectId: string, to: string): (name: string) =>
   };
 }
 
+/** A helper is paid day by day: who has left that out of the last report won't charge it in the next. */
+function withoutLeftOut(
+  db: Database,
+  objectId: string,
+  {from}: Period,
+  charges: readonly Charge[],
+): Charge[] {
+  if (charges.length === 0) return [];
+  const {begun} = lastSent(db, objectId);
+  const passed = expensesOn(db, objectId, dayFrom(from, -1)).filter(
+    ({name, enteredAt}) => name !== WITHOUT_WORDS && enteredAt <= (begun ?? ''),
+  );
+  const bills = sentPeriods(db, objectId);
+  return charges.filter(({name}) => {
+    const days = passed.flatMap(one => (namesSame(one.name, name) ? one.date : []));
+    const last = days.sort().at(-1);
+    const isHis = (line: ReportLine) => isExtra(line) && namesSame(line.name, name);
+    return !last || bills.some(({id, to}) => to >= last && storedLines(db, id).some(isHis));
+  });
+}
+
 /**
  * The expenses that the customer may pay for, together those that are to be offered with one press. Without what the report
  * charges: a line that bears the name of one expense stands for that alone, any other one for all that it speaks of.
@@ -194,7 +216,12 @@ export function unbilledExpenses(
     const amount = kopecks(late + ofDays - chargedFor(lines, name));
     return {name, amount, isOfCustomers: expenses.some(one => one.isOfCustomers)};
   }).filter(({amount}) => isWorthReminding(amount));
-  const others = charges.filter(one => !one.isOfCustomers);
+  const others = withoutLeftOut(
+    db,
+    objectId,
+    period,
+    charges.filter(one => !one.isOfCustomers),
+  );
   return [
     ...charges.filter(one => one.isOfCustomers).map(one => [one]),
     ...(others.length > 0 ? [others] : []),
