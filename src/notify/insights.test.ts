@@ -269,6 +269,19 @@ test('material that a work took twice is named only once the repeat is gone or r
   expect(kinds()).toEqual(['writeoff_no_income']);
 });
 
+test('what a customer has brought before is entered with a receipt, not on its card', () => {
+  const {db, deps, object, material, buy} = openHome();
+  const [house, skirting] = [object('Дом'), material({name: 'Плинтус'})];
+  buy(skirting, 10, 0, house, {is_customer_supplied: true});
+  createManualWriteoff(db, {material_id: skirting, qty: 14, object_id: house}, deps);
+  expect(collectInsights(db, NOW)).toMatchObject([
+    {
+      hint: expect.stringMatching(/привозил заказчик: если привёз ещё, внесите приходом/) as string,
+      action: {label: 'Внести чек'},
+    },
+  ]);
+});
+
 test('receipts that were photographed wait until they are dealt with', () => {
   const {db, deps, photograph, titles} = openHome();
   const [first, second] = [photograph(), photograph()];

@@ -259,7 +259,7 @@ test('the customer’s tile that runs short isn’t joined with what was bought 
   const cards = new Map(listMaterials(db).map(card => [card.id, card]));
   const said = (material_id: string) =>
     issuesOnObject(db, cafe, cards, [{material_id, qty: 9.5}])[0]?.text;
-  const his = 'Его привёз заказчик: если привёз ещё, внесите приходом с отметкой';
+  const his = 'Раньше его привозил заказчик: если привёз ещё, внесите приходом с отметкой';
   expect(said(tile)).toContain(his);
   expect(said(own)).not.toContain('один материал');
   createManualWriteoff(db, {material_id: tile, qty: 9.5, object_id: cafe}, deps);

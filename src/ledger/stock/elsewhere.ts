@@ -59,14 +59,16 @@ const PERHAPS_THERE =
 export const elsewhere = (db: Database, place: PlaceId, ...lacking: Named[]): string | null =>
   elsewhereWith(db, place, lacking).found;
 
-/** The same with the material that it speaks of. */
+const BROUGHT_TOO = 'внесите приходом с отметкой «Материал заказчика»';
+
+/** The same with the material that it speaks of, where that is dealt with on its card. */
 export function elsewhereWith(
   db: Database,
   place: PlaceId,
   lacking: readonly Named[],
 ): {found: string | null; material?: Named} {
   const first = firstFound(lacking, material => foundElsewhere(db, place, material));
-  if (first) return first;
+  if (first) return first.found.includes(BROUGHT_TOO) ? {found: first.found} : first;
   if (!hasOtherDevice(db)) return {found: null};
   // Once it lies on the object, the write-off takes it from there, whichever device has entered that.
   const then = isBrigadeObject(db, place) ? '' : ', а там переместите материал на объект';
@@ -305,7 +307,7 @@ function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): string | 
   const his = db.select({id: purchases.id}).from(purchases).where(isHis);
   const isBrought = and(eq(purchaseItems.material_id, id), inArray(purchaseItems.purchase_id, his));
   return boughtAmong(db, [id]).size === 0 && hasLive(db, purchaseItems, isBrought)
-    ? 'Его привёз заказчик: если привёз ещё, внесите приходом с отметкой «Материал заказчика», а если купили вы, внесите чек'
+    ? `Раньше его привозил заказчик: если привёз ещё, ${BROUGHT_TOO}, а если купили вы, внесите чек`
     : null;
 }
 
