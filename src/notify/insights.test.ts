@@ -168,12 +168,15 @@ test('what a customer writes under his bill waits until the user has dealt with 
   await standIn.commentOnLink(url, 'Анна', 'Оплатила. Ещё плинтус отошёл');
   const asked = {hint: 'Анна: Оплатила. Ещё плинтус отошёл'};
   expect(await heard()).toMatchObject([asked]);
-  // A corrected bill is no answer.
+  // A corrected bill is no answer by itself.
   await send();
-  expect(await heard()).toMatchObject([asked]);
+  const stillAsked = {
+    hint: `${asked.hint}\nНовая версия отчёта уже отправлена: если всё исправлено, скройте.`,
+  };
+  expect(await heard()).toMatchObject([stillAsked]);
   const period = {from: head().period_from, to: head().period_to};
   sendReport(db, id, {period, lines: [], format: 'pdf'}, deps);
-  expect(await heard()).toMatchObject([asked]);
+  expect(await heard()).toMatchObject([stillAsked]);
   const events = getObjectFeed(db, site).flatMap(day => day.events);
   const comments = events.flatMap(event => (event.kind === 'report' ? event.comments : []));
   expect(comments.map(({text}) => text)).toEqual([

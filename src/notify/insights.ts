@@ -248,14 +248,17 @@ function crewMaterial(db: Database): InsightCard[] {
   });
 }
 
+const PERHAPS_DONE = 'Новая версия отчёта уже отправлена: если всё исправлено, скройте.';
+
 /** Each has a key of its own: it is dealt with once, and the next one is told. */
 function customerComments(db: Database, today: string): InsightCard[] {
   const since = dayFrom(today, -DAYS_TO_NOTICE);
-  return openComments(db, since).map(({report, objectName, comment}) => ({
+  return openComments(db, since).map(({report, objectName, comment, isBeforeLast}) => ({
     kind: 'customer_comment',
     key: `customer_comment:${report.id}:${comment.created_at}`,
     title: `«${objectName}»: заказчик написал к отчёту за ${formatPeriod(report)}`,
-    hint: commentLine(comment),
+    // It may have been about more than the bill.
+    hint: commentLine(comment) + (isBeforeLast ? `\n${PERHAPS_DONE}` : ''),
     action: {label: 'Открыть объект', route: 'object', objectId: report.objectId},
   }));
 }

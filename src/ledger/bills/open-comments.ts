@@ -5,12 +5,14 @@ import {reports} from '#/db/schema/records';
 import {localDay} from '#/domain';
 import type {CountedReport} from './billing';
 import type {LinkComment} from './link-comments';
-import {commentsUnder, hiddenCommentKeys, visibleComments} from './link-comments';
+import {commentsUnder, hiddenCommentKeys, parseComments, visibleComments} from './link-comments';
 
 interface OpenComment {
   report: Pick<CountedReport, 'id' | 'objectId' | 'from' | 'to'>;
   objectName: string;
   comment: LinkComment;
+  /** A new version of the bill has gone out since. */
+  isBeforeLast: boolean;
 }
 
 /** What customers have written last under their bills since that day, the latest bill first: a payment does no work. */
@@ -39,6 +41,9 @@ export function openComments(db: Database, since: string): OpenComment[] {
   return commented.flatMap(({report, objectName, stored}) => {
     const comment = visibleComments(hidden, report.id, commentsUnder(stored)).at(-1);
     const isOfLate = comment && localDay(comment.created_at) >= since;
-    return isOfLate ? {report, objectName, comment} : [];
+    if (!isOfLate) return [];
+    const underLast = parseComments(stored.comments_json);
+    const isBeforeLast = !underLast.some(({created_at}) => created_at === comment.created_at);
+    return {report, objectName, comment, isBeforeLast};
   });
 }
