@@ -154,6 +154,29 @@ test('the material of a room with a price can be taken out where nothing else wa
   expect([lines, without!.lines].map(all => reportTotals(all).billed)).toEqual([1_500_00, 0]);
 });
 
+test.each([
+  ['another room', 'Зал', 'Спальня', null],
+  ['its room', 'Спальня', 'Спальня', 'Краска, 9 л'],
+  ['the flat that it was for', 'Зал', undefined, 'Краска, 9 л'],
+])(
+  'material of no record may be part of a price that was billed before, where work goes on in %s',
+  (_, note, room, named) => {
+    const {db, deps, site, charge, others, priced, work, paint} = openPricedBedroom();
+    const name = `${room ?? 'Квартира'} под ключ`;
+    charge([inRoom(extraLine(name, 'усл', 1, 50_000_00), room)]);
+    work(priced('Шпаклёвка', 300_00, 'м²'), 10, THIRD.from, {note});
+    work(priced('Откосы', 300_00, 'м'), 10, THIRD.from, {note: 'Кабинет'});
+    const used = {material_id: paint, qty: 9, object_id: site, for_date: THIRD.to};
+    createManualWriteoff(db, used, deps);
+    const charged = others('').flatMap(({lines}) => lines);
+    const bill = {lines: startLines(db, site, THIRD), includeMaterials: true, charged};
+    const offer = materialInPrices(bill, usedMaterial(db, site, THIRD));
+    expect(offer && offer.text.replaceAll('\u00a0', ' ')).toEqual(
+      named && expect.stringContaining(`: ${named}.`),
+    );
+  },
+);
+
 test.each<[string, isWhole: boolean, isCharged: boolean]>([
   ['left out of the last bill', false, false],
   ['charged by the last bill', false, true],

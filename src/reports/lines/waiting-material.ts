@@ -4,6 +4,7 @@ import {
   chargesOfRoom,
   groupBy,
   isBilledPrice,
+  isFlatPrice,
   isAboutSame,
   isRoomPrice,
   isUsedByWork,
@@ -164,12 +165,12 @@ export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used:
 export function materialInPrices<Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) {
   const {lines, charged = []} = bill;
   const works = lines.filter(line => line.kind === 'work' && !isRoomPrice(line));
-  const isPriced = (line: ReportLine) =>
-    line.qty_billed === 0 && chargesOfRoom([...lines, ...charged], line).length > 0;
-  // What was written off without a record of work may have gone there.
+  const isPriced = (line: ReportLine) => chargesOfRoom(charged, line).length > 0;
+  // What was written off without a record of work may have gone there, but into no room that was finished before.
   const hasPrice =
+    lines.some(line => isRoomPrice(line) || isBilledPrice(line)) ||
     works.some(isPriced) ||
-    [...lines, ...charged].some(line => isRoomPrice(line) || isBilledPrice(line));
+    charged.some(isFlatPrice);
   const known = hasPrice ? used.map(use => ({...use, works: use.works ?? []})) : used;
   return withMaterialOf(
     billedWork(works),
