@@ -70,7 +70,7 @@ export const ObjectRow = memo(function ObjectRow({
               style={type.bodyStrong}
               color={debt.tone === 'neutral' ? palette.ink : palette[debt.tone]}
             />
-            <Muted>{debtCaption(finance)}</Muted>
+            <Muted>{debtCaption({debt: finance.debt, due, received})}</Muted>
           </View>
         </View>
         <ShareBar share={share(received, due)} color={palette.plus} />

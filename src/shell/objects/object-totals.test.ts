@@ -50,11 +50,12 @@ test.each([
   [99_99, 0, 'рассчитались'],
   [-99_99, 0, 'рассчитались'],
 ])('a debt of %d beside %d of unbilled work: %s', (debt, unbilled, caption) => {
-  const finance = {debt, unbilled, billed: unbilled, received: 0};
-  expect(debtCaption(finance)).toBe(caption);
+  expect(debtCaption({debt, due: unbilled, received: 0})).toBe(caption);
 });
 
-test('work that was paid at the door is settled without a bill', () => {
-  const paid = {debt: 0, unbilled: 6_500_00, billed: 6_500_00, received: 6_500_00};
-  expect(debtCaption(paid)).toBe('рассчитались');
+test.each([
+  ['for all of it', 6_500_00, 'рассчитались'],
+  ['but for the material', 8_304_00, 'долга пока нет'],
+])('work that was paid without a bill, %s', (_, due, caption) => {
+  expect(debtCaption({debt: 0, due, received: 6_500_00})).toBe(caption);
 });

@@ -1,5 +1,5 @@
-import type {Balance, BilledObjectFinance, ObjectStatus} from '#/domain';
-import {formatRub, isWorthReminding, openDebts, sumKopecks} from '#/domain';
+import type {Balance, BilledObjectFinance, Money, ObjectStatus} from '#/domain';
+import {formatRub, isWorthReminding, kopecks, openDebts, sumKopecks} from '#/domain';
 import type {StatCell} from '#/ui/kit/StatGrid';
 
 export type ObjectFilter = ObjectStatus | 'all';
@@ -18,16 +18,17 @@ export function largestDebtsFirst<T extends {finance: Pick<BilledObjectFinance, 
   return [...rows].sort((a, b) => Math.abs(b.finance.debt) - Math.abs(a.finance.debt));
 }
 
-/** Work that isn't billed yet is no debt, but neither is it settled unless the customer has paid for it. */
-export function debtCaption({
-  debt,
-  unbilled,
-  billed,
-  received,
-}: Pick<BilledObjectFinance, 'debt' | 'unbilled' | 'billed' | 'received'>) {
+interface Standing {
+  debt: Money;
+  /** With all that is still to be billed. */
+  due: Money;
+  received: Money;
+}
+
+/** What isn't billed yet is no debt, but neither is it settled unless the customer has paid for it. */
+export function debtCaption({debt, due, received}: Standing): string {
   if (isWorthReminding(Math.abs(debt))) return debt > 0 ? 'долг нам' : 'мы должны';
-  const isOpen = unbilled > 0 && isWorthReminding(billed - received);
-  return isOpen ? 'долга пока нет' : 'рассчитались';
+  return isWorthReminding(kopecks(due - received)) ? 'долга пока нет' : 'рассчитались';
 }
 
 type Figures = Pick<BilledObjectFinance, 'billed' | 'received' | 'margin'> & Balance;
