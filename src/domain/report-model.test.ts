@@ -180,6 +180,12 @@ describe('the finished report', () => {
     expect(customerText({...model, rows, total: 59550})).toBe(
       `${heading}\nРаботы: 500${NBSP}₽\nМатериал: 95,50${NBSP}₽\nИтого: 595,50${NBSP}₽`,
     );
+    const total = `${heading}\nРаботы: 1${NBSP}050${NBSP}₽\nИтого: 1${NBSP}050${NBSP}₽`;
+    expect([99_99, 800_00, 2_000_00].map(paid => customerText(model, paid))).toEqual([
+      total,
+      `${total}\nУже оплачено: 800${NBSP}₽, к оплате 250${NBSP}₽`,
+      `${total}\nУже оплачено: 2${NBSP}000${NBSP}₽, к оплате 0${NBSP}₽`,
+    ]);
   });
 });
 

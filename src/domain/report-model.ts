@@ -1,8 +1,9 @@
 import {formatDate} from './dates';
 import type {Period} from './dates';
 import {groupBy} from './group-by';
-import {formatRub, lineAmount, sumKopecks} from './money';
+import {formatRub, kopecks, lineAmount, sumKopecks} from './money';
 import type {Money} from './money';
+import {isWorthReminding} from './object-finance';
 import {totalQty} from './quantity';
 import type {Quantity} from './quantity';
 import {capitalized} from './capitalized';
@@ -254,8 +255,16 @@ export function reportZones(rows: readonly ReportRow[]): ReportSection[] | null 
   ];
 }
 
+/** What the customer has paid of this total before, and what is left; null where that is nothing to speak of. */
+export const paidLine = (total: Money, paid: Money): string | null =>
+  total > 0 && isWorthReminding(paid)
+    ? `Уже оплачено: ${formatRub(paid)}, к оплате ${formatRub(restToPay(total, paid))}`
+    : null;
+
+export const restToPay = (total: Money, paid: Money): Money => Math.max(0, kopecks(total - paid));
+
 /** The report in a few words, to be sent as a message. */
-export function customerText({object, period, rows, total}: ReportModel): string {
+export function customerText({object, period, rows, total}: ReportModel, paid: Money = 0): string {
   const sections =
     reportSections(rows) ?? (rows.length > 0 ? [{title: 'Работы', subtotal: total}] : []);
   return [
@@ -265,5 +274,8 @@ export function customerText({object, period, rows, total}: ReportModel): string
         `${title === 'Материалы' ? 'Материал' : title}: ${formatRub(subtotal)}`,
     ),
     `Итого: ${formatRub(total)}`,
-  ].join('\n');
+    paidLine(total, paid),
+  ]
+    .filter(line => line !== null)
+    .join('\n');
 }

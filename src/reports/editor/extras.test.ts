@@ -5,9 +5,13 @@ import {setSetting} from '#/db/settings';
 import {extraLine} from '#/domain';
 import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {startLines} from '#/reports/lines/draft-lines';
+import {createReport} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {
+  alreadyPaid,
   countedAlready,
   isJobOver,
   listExtraChoices,
@@ -108,6 +112,26 @@ it.each([
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-01'} as const;
   createCashOp(db, {...payment, amount, object_id}, deps);
   expect(roundedUp(paidBeyondBills(db, object_id), bill)).toBe(up);
+});
+
+it.each([
+  ['an advance', 45_000_00, [25_000_00, 35_000_00, 15_000_00]],
+  ['a part of the last bill', 25_000_00, [0, 15_000_00, 0]],
+  ['what leaves two bills open', 4_000_00, [0, 0, 0]],
+])('%s comes off the bill that it can only be for', (_, amount, counted) => {
+  const {db, deps, site: object_id, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const bills = [10, 20, 5].map((qty, i) => {
+    const day = `2026-04-0${i + 1}`;
+    work(priced(`Работа ${i}`, 1_000_00), qty, day);
+    const period = {from: day, to: day};
+    const lines = startLines(db, object_id, period);
+    const id = createReport(db, object_id, () => lines, deps, period);
+    if (i < 2) sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+    return id;
+  });
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-04'} as const;
+  createCashOp(db, {...payment, amount, object_id}, deps);
+  expect(bills.map(id => alreadyPaid(db, {id, object_id}))).toEqual(counted);
 });
 
 it.each<[string, {paid?: string[]; works?: string[]; isDone?: boolean}, boolean]>([

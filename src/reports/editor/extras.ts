@@ -9,6 +9,7 @@ import {getSetting, setJsonSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period, ReportLine} from '#/domain';
 import {formatRub, isWorthReminding, kopecks, lineAmount, sentTotal} from '#/domain';
+import {reportPayments} from '#/ledger/bills/billing';
 import {amountToStore} from '#/ledger/limits';
 import {isCustomerPayment, receivedByObject} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -118,6 +119,17 @@ export function paidBeyondBills(db: Database, objectId: string, day?: string): M
   return kopecks(received - sentTotal(billedParts));
 }
 
+/**
+ * What comes off a bill: that part of it which the customer has paid, and what he has paid beyond his bills. Nothing
+ * while another one is open, for only he knows which of them he paid.
+ */
+export function alreadyPaid(db: Database, {id, object_id}: {id: string; object_id: string}): Money {
+  const {billed, paid} = reportPayments(db, object_id).get(id)!;
+  const beyond = paidBeyondBills(db, object_id);
+  const isAnotherOpen = isWorthReminding(kopecks(paid - billed - beyond));
+  return isAnotherOpen ? 0 : kopecks(paid + Math.max(0, beyond));
+}
+
 /** Whether the customer pays for no work to come: the object is finished, or each visit was paid on its day. */
 export function isJobOver(db: Database, objectId: string, period: Period): boolean {
   if (getObject(db, objectId)?.status !== 'active') return true;
@@ -154,6 +166,6 @@ export function countedAlready(
   const received = receivedByObject(db, [objectId]).get(objectId) ?? 0;
   if (taken <= 0 || taken > received || /скидк/i.test(name)) return [];
   return [
-    `Заказчик заплатил ${formatRub(received)}, и в его долге это учтено. Если «${name}» - из этих денег, строка вычтет ${formatRub(taken)} второй раз. Сколько осталось, напишите в карточке «Текст для заказчика».`,
+    `Заказчик заплатил ${formatRub(received)}, и в его долге это учтено. Если «${name}» - из этих денег, строка вычтет ${formatRub(taken)} второй раз. Сколько осталось, напишет кнопка «Собрать» в карточке «Текст для заказчика».`,
   ];
 }

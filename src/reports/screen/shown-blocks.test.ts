@@ -65,7 +65,14 @@ function viewOf({
   let {session} = openSession({...getReportHead(db, id)!, ...head}, TODAY);
   const zones = reportSplitZones(session.head);
   const basis = {period, zones};
-  const built: SessionEvent = {type: 'built', basis, model, draft, editedPlaces: new Set()};
+  const built: SessionEvent = {
+    type: 'built',
+    basis,
+    model,
+    draft,
+    editedPlaces: new Set(),
+    paid: 0,
+  };
   for (const event of [built, ...events]) session = follow(session, event, TODAY).session;
   session = {...session, ...changes};
   const shownPeriod = reportPeriod(session, TODAY);
@@ -207,9 +214,16 @@ describe('the head', () => {
   it.each<[State, string[]]>([
     [{}, ['Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.']],
     [
-      {around: {paidAhead: 150_00}},
+      {changes: {paid: 150_00}},
       [
         'Аванс 150 ₽, к оплате 50 ₽. Отчёт на всю сумму: напишите об этом в «Тексте для заказчика».',
+        'Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.',
+      ],
+    ],
+    [
+      {changes: {paid: 150_00, intro: 'composed'}},
+      [
+        'Аванс 150 ₽, к оплате 50 ₽.',
         'Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.',
       ],
     ],

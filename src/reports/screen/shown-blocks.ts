@@ -4,14 +4,14 @@ import {
   formatPeriod,
   formatRub,
   inLine,
-  isWorthReminding,
-  kopecks,
   kopecksToInput,
   messageOf,
+  paidLine,
   parseRuDate,
   qtyWithUnit,
   reportSections,
   reportTotals,
+  restToPay,
   timesPrice,
   lineTitle,
 } from '#/domain';
@@ -31,7 +31,7 @@ import {acceptedByHand, staysAccepted} from '#/reports/sending/sent-reports';
 import {LATE_WORK} from '#/reports/session/questions';
 import type {ReportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
-import {billedModel, isDraft, reportPeriod} from '#/reports/session/transitions';
+import {billedModel, isDraft, reportPeriod, unnamedPayment} from '#/reports/session/transitions';
 import type {IconName} from '#/ui/kit/icon-drawings';
 import type {SendBlock, SendMeans} from './send-block';
 import {sendBlock} from './send-block';
@@ -42,7 +42,8 @@ export interface ViewNote {
   warning?: boolean;
 }
 
-export type HeadAction = 'name' | 'accept' | 'pay' | 'forgive' | 'unaccept' | 'withdraw';
+export type HeadAction =
+  'name' | 'payment' | 'accept' | 'pay' | 'forgive' | 'unaccept' | 'withdraw';
 
 export interface HeadCard {
   period: string;
@@ -179,6 +180,7 @@ const unpaid = (payment: ReportPayment | null) =>
 function headCard(standing: Standing): HeadCard {
   const {session, head, today, draft, model, totals, change, around} = standing;
   const isNameless = !head.accepted_at && model !== null && !model.performer.name;
+  const isUnnamed = draft && model !== null && unnamedPayment(session) !== null;
   const {payment, openLinks} = around;
   const current = draft || session.dirty || change !== null;
   return {
@@ -190,10 +192,14 @@ function headCard(standing: Standing): HeadCard {
         : null,
     sum: formatRub(current ? totals.billed : head.total_billed),
     notes: [
-      ...(head.sent_at ? sentNotes(head, head.sent_at, around) : draftNotes(standing)),
+      ...(head.sent_at ? sentNotes(head, head.sent_at, around) : draftNotes(standing, isUnnamed)),
       ...(isNameless ? [NAMELESS] : []),
     ],
-    buttons: [...(isNameless ? [GIVE_NAME] : []), ...(draft ? [] : headButtons(standing))],
+    buttons: [
+      ...(isUnnamed ? [NAME_PAYMENT] : []),
+      ...(isNameless ? [GIVE_NAME] : []),
+      ...(draft ? [] : headButtons(standing)),
+    ],
   };
 }
 
@@ -203,19 +209,20 @@ const NAMELESS: ViewNote = {
 };
 const GIVE_NAME = {action: 'name', icon: 'user', title: 'Указать своё имя'} as const;
 
+const NAME_PAYMENT = {action: 'payment', icon: 'pencil', title: 'Написать об авансе'} as const;
+
 const LOST_LINK: ViewNote = {
   text: 'Ссылку отправил другой телефон: ответ заказчика сюда не придёт, и закрыть её отсюда нельзя. Согласие отметьте кнопкой «Заказчик принял», а об отмене и новой версии предупредите его сами.',
   warning: true,
 };
 
-function draftNotes({session: {dirty}, totals: {billed}, around}: Standing): ViewNote[] {
-  const ahead = around.paidAhead;
-  const rest = formatRub(Math.max(0, kopecks(billed - ahead)));
-  const advance = {
-    text: `Аванс ${formatRub(ahead)}, к оплате ${rest}. Отчёт на всю сумму: напишите об этом в «Тексте для заказчика».`,
-  };
+function draftNotes({session, totals: {billed}}: Standing, isUnnamed: boolean): ViewNote[] {
+  const {dirty, paid} = session;
+  const rest = formatRub(restToPay(billed, paid));
+  const way = isUnnamed ? ' Отчёт на всю сумму: напишите об этом в «Тексте для заказчика».' : '';
+  const advance = {text: `Аванс ${formatRub(paid)}, к оплате ${rest}.${way}`};
   return [
-    ...(billed > 0 && isWorthReminding(ahead) ? [advance] : []),
+    ...(paidLine(billed, paid) ? [advance] : []),
     {
       text: dirty
         ? 'Сохраняю…'

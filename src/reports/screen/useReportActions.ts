@@ -39,6 +39,8 @@ export function useReportActions(desk: ReportDesk, id: string) {
     switch (action) {
       case 'name':
         return router.push('/menu/profile');
+      case 'payment':
+        return desk.tell({type: 'paymentNamed'});
       case 'accept':
         return setSheet({
           ...customerAcceptance(head),

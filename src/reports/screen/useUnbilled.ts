@@ -63,8 +63,9 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around
   const db = useWorkspaceDb();
   const session = desk.session();
   const {lines} = session;
-  const {others, paidAhead: paid} = around;
+  const {others} = around;
   const isOpen = isDraft(session);
+  const paid = isOpen ? session.paid : 0;
 
   const open = {objectId, period: isOpen ? period : null};
   const lying = useOfDays(lyingMaterial, {objectId, period: mayGrow ? period : null});

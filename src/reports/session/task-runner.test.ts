@@ -6,13 +6,14 @@ import type {EditedLine} from '#/reports/lines/edited-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {getReportModel} from '#/reports/lines/period-model';
 import {objectMarkup, setObjectMarkup} from '#/ledger/bills/markup';
+import {createCashOp} from '#/ledger/money/cash';
 import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {quietScreen} from '../../../tests/books/report-screen';
 import type {ReportDesk} from './task-runner';
 import {openReportDesk} from './task-runner';
-import {billedModel, introText} from './transitions';
+import {billedModel, introText, unnamedPayment} from './transitions';
 
 beforeEach(() => {
   vi.useFakeTimers({toFake: ['setTimeout', 'clearTimeout']});
@@ -294,6 +295,28 @@ describe('the text for the customer', () => {
     expect(introText({...desk.session(), model: null}).replaceAll('\u00a0', ' ')).toBe(
       text!.replaceAll('1 400', '1 100'),
     );
+  });
+
+  it('names what was paid ahead, and what is left to pay of each version', () => {
+    const {desk, db, deps, site, id, send, openDesk} = open();
+    const pay = (amount: number, report_id?: string) => {
+      const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
+      createCashOp(db, {...payment, amount, object_id: site, report_id}, deps);
+      desk.reload();
+    };
+    desk.tell({type: 'introTyped', text: 'Спасибо!'});
+    pay(400_00);
+    desk.tell({type: 'paymentNamed'});
+    expect(unnamedPayment(desk.session())).toBeNull();
+    expect(texts(desk)).toEqual(both('Спасибо!\nУже оплачено: 400 ₽, к оплате 700 ₽'));
+    send();
+    pay(700_00, id);
+    change(desk, 5);
+    expect(texts(desk)).toEqual(both('Спасибо!\nУже оплачено: 1 100 ₽, к оплате 300 ₽'));
+    desk.tell({type: 'editsKept'});
+    expect(texts(openDesk())).toEqual(texts(desk));
+    desk.tell({type: 'introComposed'});
+    expect(texts(desk)).toEqual(both('Итого: 1 400 ₽\nУже оплачено: 1 100 ₽, к оплате 300 ₽'));
   });
 
   it('is there on the next visit, until the draft is deleted', () => {

@@ -6,7 +6,7 @@ import {localDay, messageOf, placeKey, reportTotals} from '#/domain';
 import {Listeners} from '#/domain/waiting/listeners';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
-import {paidBeyondBills} from '#/reports/editor/extras';
+import {alreadyPaid} from '#/reports/editor/extras';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import type {UnsavedEdits} from '#/reports/lines/edited-lines';
 import {billedLines, withEdited} from '#/reports/lines/edited-lines';
@@ -137,6 +137,7 @@ export function openReportDesk(
         model,
         editedPlaces,
         draft: reportDraft(db, objectId, period, model.rows, id, unsaved),
+        paid: alreadyPaid(db, {id, object_id: objectId}),
       };
     } catch (error) {
       const message = messageOf(error);
@@ -238,8 +239,6 @@ export function openReportDesk(
 /** What stands around a report in the books and shows on its screen. */
 export interface ReportSurroundings {
   payment: ReportPayment | null;
-  /** What the customer has paid beyond his bills when this one is still a draft, or less than them. */
-  paidAhead: Money;
   /** A sent report whose days this one would bill again. */
   overlap: SentPeriod | null;
   zones: number;
@@ -259,13 +258,12 @@ export function reportSurroundings(
   hasRoomPrice = false,
 ): ReportSurroundings {
   if (!head) {
-    const none = {payment: null, paidAhead: 0, overlap: null, change: null, others: []};
+    const none = {payment: null, overlap: null, change: null, others: []};
     return {...none, zones: 0, openLinks: 0, withdrawing: false};
   }
   const {id, object_id} = head;
   return {
     payment: reportPayments(db, object_id).get(id) ?? null,
-    paidAhead: head.sent_at === null ? paidBeyondBills(db, object_id) : 0,
     overlap: period && overlappingReport(db, object_id, period, id),
     zones: period ? periodZoneCount(db, object_id, period) : 0,
     openLinks: pendingLinkRevocations(db, id),

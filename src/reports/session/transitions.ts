@@ -1,4 +1,4 @@
-import type {DroppedEdit, Period, ReportLine, ReportModel} from '#/domain';
+import type {DroppedEdit, Money, Period, ReportLine, ReportModel} from '#/domain';
 import {
   applyReportLines,
   applySectionMarkup,
@@ -6,6 +6,7 @@ import {
   formatDate,
   joinAlike,
   maskRuDate,
+  paidLine,
   parseRuDate,
   placeKey,
   reportTotals,
@@ -36,6 +37,8 @@ export interface ReportSession extends ReportEditState, Pick<DraftLines, 'droppe
   to: string;
   basis: Basis | null;
   model: ReportModel | null;
+  /** What comes off the bill for payments. */
+  paid: Money;
   /** Why there is no model, when building it failed. */
   failure: string | null;
   intro: Intro;
@@ -61,6 +64,7 @@ export type SessionEvent =
       model: ReportModel;
       draft: DraftLines;
       editedPlaces: ReadonlySet<string>;
+      paid: Money;
     }
   | {type: 'buildFailed'; basis: Basis; message: string}
   | {type: 'linesEdited'; lines: readonly EditedLine[]}
@@ -72,6 +76,8 @@ export type SessionEvent =
   | {type: 'zonesSwitched'; on: boolean}
   | {type: 'introTyped'; text: string}
   | {type: 'introComposed'}
+  /** The text for the customer is to say what he has paid already. */
+  | {type: 'paymentNamed'}
   | {type: 'headRead'; head: Report | null}
   /** Others have written: another screen of the report, a record, a sync. */
   | {type: 'booksChanged'; head: Report | null}
@@ -147,13 +153,13 @@ export function reportPeriod(session: ReportSession, today: string): Period | nu
 
 /** The report as the customer gets it. */
 export function billedModel(session: ReportSession): ReportModel | null {
-  const {model, lines, includeMaterials, intro} = session;
+  const {model, lines, includeMaterials, intro, paid} = session;
   if (!model) return null;
   const billed = applyReportLines(model, billedLines(session));
   return {
     ...billed,
     rows: joinAlike(billed.rows),
-    intro: introNow(intro, () => customerText(billed)).trim() || null,
+    intro: introNow(intro, () => customerText(billed, paid)).trim() || null,
     used_materials: joinAlike(usedMaterials(lines, includeMaterials)),
   };
 }
@@ -174,7 +180,13 @@ export function introText(session: ReportSession): string {
 
 function composedText(session: ReportSession): string {
   const billed = billedModel(session);
-  return billed ? customerText(billed) : '';
+  return billed ? customerText(billed, session.paid) : '';
+}
+
+/** What the text for the customer leaves out of his payments: he would pay an advance twice. */
+export function unnamedPayment(session: ReportSession): string | null {
+  const line = paidLine(billedModel(session)?.total ?? 0, session.paid);
+  return line && !introText(session).split('\n').includes(line) ? line : null;
 }
 
 /** Sums beyond all money can be typed, but neither shown nor stored. */
@@ -200,6 +212,7 @@ export function openSession(
     to: formatDate(period.to),
     basis: null,
     model: null,
+    paid: 0,
     failure: null,
     lines: [],
     markup: {work: 0, material: 0},
@@ -288,13 +301,13 @@ function storedDates(session: ReportSession, head: Report | null): Partial<Repor
 /** The same days read again: what the user has typed stays, and all else is as the books have it. */
 function renewed(
   session: ReportSession,
-  {model, draft, editedPlaces}: Extract<SessionEvent, {type: 'built'}>,
+  {model, draft, editedPlaces, paid}: Extract<SessionEvent, {type: 'built'}>,
 ): ReportSession {
   const {includeMaterials: storedMaterials, markup, dropped} = draft;
   const isSwitched = !session.dirty && storedMaterials !== session.storedMaterials;
   return {
     ...session,
-    ...{model, markup, dropped, storedMaterials, editedPlaces, failure: null},
+    ...{model, paid, markup, dropped, storedMaterials, editedPlaces, failure: null},
     lines: renewLines(session.lines, draft.lines),
     includeMaterials: isSwitched ? storedMaterials : session.includeMaterials,
   };
@@ -309,7 +322,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       return settled({...session, from: maskRuDate(from), to: maskRuDate(to)}, today);
     }
     case 'built': {
-      const {basis, model, draft} = event;
+      const {basis, model, draft, paid} = event;
       const {head} = session;
       if (session.model && basis === session.basis)
         return {session: renewed(session, event), todo: []};
@@ -317,6 +330,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
         ...withoutLines(session, basis),
         ...draft,
         model,
+        paid,
         lines: draft.lines.map(withUid),
         storedMaterials: draft.includeMaterials,
         dirty: head !== null && !samePeriod(basis.period, periodOf(head)),
@@ -353,6 +367,10 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       );
     case 'introComposed':
       return withIntro(session, 'composed');
+    case 'paymentNamed': {
+      const text = [introText(session), unnamedPayment(session)].filter(Boolean).join('\n');
+      return withIntro(session, {typed: text, over: composedText(session)});
+    }
     case 'headRead': {
       const {head} = event;
       return settled({...session, head, dirty: head !== null && session.dirty}, today);
