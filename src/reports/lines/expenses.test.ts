@@ -163,6 +163,24 @@ it('offers nothing again that was charged while its report was a draft, or enter
   expect(unbilled(APRIL)).toEqual(['Такси 1900']);
 });
 
+it.each([
+  ['less', 500, []],
+  ['more', 6000, ['Вывоз мусора 1000']],
+])(
+  'offers no expense that a bill has passed over because it was corrected to %s meanwhile',
+  (_, now, offered) => {
+    const {db, deps, site, spend, correct, unbilled, charge, bill} = openExpenses();
+    const waste = spend('Вывоз мусора', 5000);
+    deps.at('2026-04-05T09:10:00.000Z');
+    createReport(db, site, () => [charge('Выезд', 900)], deps, MARCH);
+    deps.at('2026-04-05T09:20:00.000Z');
+    correct(waste, 'Вывоз мусора', now);
+    deps.at('2026-04-05T09:30:00.000Z');
+    bill([charge('Выезд', 900)]);
+    expect(unbilled(APRIL)).toEqual(offered);
+  },
+);
+
 it('offers an expense again that was brought back after a new version had gone out without it', () => {
   const {db, deps, spend, unbilled, charge, bill} = openExpenses();
   const waste = spend('Вывоз мусора', 1800);

@@ -132,7 +132,9 @@ function newExpenses(db: Database, objectId: string, {from, to}: Period): Expens
   // A new version may have gone out while it was deleted by mistake.
   const stood = [begun, sent].map(moment => stoodOn(db, objectId, moment));
   return entered.map(one => {
-    const before = stood.map(then => costOf(then.filter(({id}) => earlier.get(one.id)?.has(id))));
+    // It may have been corrected while that report was a draft.
+    const isSame = ({id}: Expense) => id === one.id || earlier.get(one.id)?.has(id);
+    const before = stood.map(then => costOf(then.filter(isSame)));
     return {...one, amount: kopecks(Math.max(0, one.amount - Math.min(...before)))};
   });
 }
