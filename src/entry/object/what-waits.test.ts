@@ -511,6 +511,30 @@ it('asks whether the last two hundred roubles were let go, and no longer once th
   expect(told()).toEqual([]);
 });
 
+it('measures a bargain on the last bill by the whole job, and lets it go with one press', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
+  const bills = Object.entries({'2026-03-10': 45_000_00, '2026-03-20': 15_000_00});
+  for (const [day, price] of bills) {
+    work(priced(`Работа ${day}`, price), 1, day);
+    const period = {from: day, to: day};
+    const lines = startLines(db, site, period);
+    saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+  }
+  const waiting = (amount: number) => {
+    createCashOp(db, {...payment, amount, object_id: site}, deps);
+    return whatWaits(db, site, TODAY);
+  };
+  expect(waiting(45_000_00)).toEqual([]);
+  expect(waiting(6_000_00)).toEqual([]);
+  const [rest, ...others] = waiting(7_000_00);
+  expect(others).toEqual([]);
+  expect(rest!.text.replaceAll('\u00a0', ' ')).toContain('осталось 2 000 ₽. Если 2 000 ₽ простили');
+  rest!.settle![0]!.book(db, deps);
+  expect(whatWaits(db, site, TODAY)).toEqual([]);
+  expect(getObjectFinance(db, site)).toMatchObject({debt: 0, billed: 58_000_00});
+});
+
 it('asks of each rest of a round sum whether it was let go', () => {
   const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const board = priced('Щит', 1_060_00);

@@ -17,7 +17,12 @@ import {receiptSum} from '#/entry/jobs/job-texts';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {workByObject} from '#/ledger/bills/billed-work';
-import {paymentNote, readReportsInForce, reportPayments, restNote} from '#/ledger/bills/billing';
+import {
+  paymentNote,
+  readReportsInForce,
+  reportPayments,
+  restToForgive,
+} from '#/ledger/bills/billing';
 import {workAtRoomPrices} from '#/ledger/bills/room-prices';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {readDismissed} from '#/ledger/dismissed-findings';
@@ -42,6 +47,7 @@ import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 import type {PaidBeyond} from '#/reports/sending/price-for-all';
 import {daysPaidForAll, paidBeyond, payLater} from '#/reports/sending/price-for-all';
+import {forgiveRest} from '#/reports/sending/sent-reports';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
 export interface Waiting {
@@ -226,12 +232,21 @@ function perhapsBeyondPrice(
 function perhapsForgiven(db: Database, objectId: string, never: NeverBilled): Waiting[] {
   if (isBrigadeObject(db, objectId)) return [];
   const payments = reportPayments(db, objectId);
-  return readReportsInForce(db, [objectId]).flatMap(report => {
-    const payment = payments.get(report.id)!;
-    const advice = restNote(payment);
-    if (!advice || never.changes.some(({id}) => id === report.id)) return [];
-    const text = `Отчёт за ${formatPeriod(report)}: ${paymentNote(payment)}. ${advice}`;
-    return {text, way: billWay(objectId, report.id, report)};
+  const bills = readReportsInForce(db, [objectId]);
+  const wholeJob = sumKopecks(bills.map(({totalBilled}) => totalBilled));
+  return bills.flatMap(report => {
+    const {id} = report;
+    const payment = payments.get(id)!;
+    const rest = restToForgive(payment, wholeJob);
+    if (rest === null || never.changes.some(change => change.id === id)) return [];
+    const forgiven = formatRub(rest);
+    return {
+      text: `Отчёт за ${formatPeriod(report)}: ${paymentNote(payment)}. Если ${forgiven} простили, нажмите «Простить», и долга не будет.`,
+      way: billWay(objectId, id, report),
+      settle: [
+        {label: `Простить ${forgiven}`, book: (books, deps) => forgiveRest(books, id, deps)},
+      ],
+    };
   });
 }
 

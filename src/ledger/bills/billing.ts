@@ -9,6 +9,7 @@ import type {BilledReport, Money} from '#/domain';
 import {
   formatRub,
   groupBy,
+  isBargain,
   isRounding,
   isSmallRest,
   isWorthReminding,
@@ -314,10 +315,22 @@ export function paymentNote({status, billed, paid, unheard}: ReportPayment): str
 /** «Шестьдесят отдал, четыре с половиной я простил»: so much is let go when bills are paid in cash. */
 const FORGIVEN_PART = 10;
 
-/** Of a bill that is nearly paid: who has let the rest go must say so, or it is owed for good. */
-export function restNote({status, billed, paid, withOthers = 0}: ReportPayment): string | null {
+/**
+ * What is left of a bill that is nearly paid, and may have been let go. With what all bills of a job came to, the last of
+ * them may be short by more: a bargain at the end is one on the whole.
+ */
+export function restToForgive(payment: ReportPayment, wholeJob: Money = 0): Money | null {
+  const {status, billed, paid, withOthers = 0} = payment;
   const rest = kopecks(billed - paid);
   const isOpen = status !== 'draft' && status !== 'paid' && paid > 0;
-  if (!isOpen || !isSmallRest(rest, Math.max(billed, withOthers), FORGIVEN_PART)) return null;
-  return `Если ${formatRub(rest)} простили, нажмите в отчёте «Простить», и долга не будет.`;
+  const whole = Math.max(billed, withOthers, isBargain(paid, billed) ? wholeJob : 0);
+  return isOpen && isSmallRest(rest, whole, FORGIVEN_PART) ? rest : null;
+}
+
+/** Who has let the rest go must say so, or it is owed for good. */
+export function restNote(payment: ReportPayment): string | null {
+  const rest = restToForgive(payment);
+  return rest === null
+    ? null
+    : `Если ${formatRub(rest)} простили, нажмите в отчёте «Простить», и долга не будет.`;
 }

@@ -2,11 +2,14 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import {discountForm, readExtra} from '#/reports/editor/extra-form';
-import {addLine} from '#/reports/editor/line-changes';
 import {customerAcceptance} from '#/reports/sending/acceptance';
 import {isLinkLost} from '#/reports/sending/link-answers';
-import {acceptReport, MANUAL_ACCEPT, unacceptReport} from '#/reports/sending/sent-reports';
+import {
+  acceptReport,
+  forgiveRest,
+  MANUAL_ACCEPT,
+  unacceptReport,
+} from '#/reports/sending/sent-reports';
 import {askToDelete, askToUnaccept} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportPeriod} from '#/reports/session/transitions';
@@ -51,12 +54,8 @@ export function useReportActions(desk: ReportDesk, id: string) {
           pathname: '/cash/new',
           params: {objectId, amount: outstanding, reportId: id},
         });
-      case 'forgive': {
-        const discount = readExtra({...discountForm(), price: outstanding})!;
-        desk.tell({type: 'linesEdited', lines: addLine(desk.session().lines, discount)});
-        if (desk.press()) desk.tell({type: 'editsKept'});
-        return;
-      }
+      case 'forgive':
+        return write(() => forgiveRest(db, id, seedDeps));
       case 'unaccept':
         return askToUnaccept(appAlert, () => write(() => unacceptReport(db, id, seedDeps)));
       case 'withdraw': {

@@ -1,7 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {formatDate, isIsoDate, localDay, localNoon} from '#/domain';
+import {extraLine, formatDate, isIsoDate, kopecks, localDay, localNoon} from '#/domain';
+import {reportPayments} from '#/ledger/bills/billing';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {wordsToStore} from '#/reports/lines/sent-words';
 import {storeHandedOver} from '#/reports/records/handed-over';
@@ -15,6 +17,7 @@ import {
   replaceReportLines,
   reportForPeriod,
   saveReport,
+  saveSentEdits,
   writeLines,
 } from '#/reports/records/records';
 import {queueLinkRevocation} from './link-revocations';
@@ -228,6 +231,13 @@ export function withdrawReport(db: Database, id: string, deps: ServiceDeps): num
     saveReport(tx, id, unsent, deps);
     return link;
   });
+}
+
+/** What the customer was let off a bill is a discount on it. */
+export function forgiveRest(db: Database, id: string, deps: ServiceDeps): void {
+  const {billed, paid} = reportPayments(db, liveReport(db, id).object_id).get(id)!;
+  const discount = extraLine('Скидка', 'усл', 1, kopecks(paid - billed));
+  if (paid < billed) saveSentEdits(db, id, [...storedLines(db, id), discount], deps);
 }
 
 /** For reports to the owner of a crew object, which the crew's engine sends and he answers. */
