@@ -2,7 +2,7 @@ import type {AuditTarget} from '#/domain';
 import type {MendingMove} from '#/ledger/stock/elsewhere';
 
 export type InsightAction =
-  | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
+  | {label: string; route: 'jobs' | 'receipt' | 'receipt_later' | 'trash'}
   | {label: string; route: 'record'; target: AuditTarget}
   | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string}
   | {label: string; route: 'report'; objectId: string; reportId: string}

@@ -431,6 +431,28 @@ test('tells a crew that a correction met the acceptance, until it asks to undo t
   expect(told()).toEqual([]);
 });
 
+test('tells a crew that a deletion met the acceptance, until it asks to undo that', async () => {
+  const {db, deps, member, space, standIn, work, edit, remove, rows, pass} = await workingMember();
+  const told = () =>
+    collectInsights(db, new Date(deps.now())).filter(({key}) => /^too_late/.test(key));
+  const id = work(10);
+  await pass();
+  const request = rows()[0]!.request_id;
+  standIn.crews.accept(request);
+  remove(edit(id, 12));
+  expect(told()).toEqual([]);
+  await pass();
+  expect(told()).toMatchObject([
+    {title: '«Дом»: удаление записи за 10.03.2026 не дошло', action: {route: 'trash'}},
+  ]);
+  noteUndoAsked(db, await member.team.askUnaccept(space, request, 'Не тот дом'), deps.now());
+  expect(told()).toEqual([]);
+  standIn.crews.undoAcceptance(request);
+  await pass();
+  await pass();
+  expect([told(), rows()[0]!.status, standIn.crews.waiting()]).toEqual([[], 'cancelled', []]);
+});
+
 test('tells a crew why the owner has returned its report, until it is sent again', async () => {
   const {db, site, work, pass, queued} = await billingMember();
   const told = () => [

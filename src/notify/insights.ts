@@ -27,12 +27,13 @@ import {openComments} from '#/ledger/bills/open-comments';
 import type {ChipKey, RequestChip} from '#/ledger/crews/chips';
 import {brigadeChip} from '#/ledger/crews/chips';
 import {crewInbox} from '#/ledger/crews/inbox';
+import type {CrewRecord} from '#/ledger/crews/guards';
 import type {CrewEntity} from '#/ledger/crews/links';
 import {isActiveBrigadeObject} from '#/ledger/crews/links';
 import {objectRecords} from '#/ledger/crews/potential';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {returnedReports} from '#/ledger/crews/returned-reports';
-import {ACTIVE_REPORT_STATUSES} from '#/ledger/crews/revisions';
+import {recordReport} from '#/ledger/crews/revisions';
 import {dismissalOf, readDismissed, withoutAccepted} from '#/ledger/dismissed-findings';
 import {liveReceipts} from '#/ledger/jobs/jobs';
 import {objectBalances} from '#/ledger/money/home-money';
@@ -42,6 +43,7 @@ import {getObject, listObjects} from '#/ledger/objects/objects';
 import {takenByBothNorms} from '#/ledger/output/taken-by-both-norms';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnSince} from '#/ledger/stock/overdrawn';
+import {listTrash} from '#/ledger/trash/trash';
 import {allReportDrafts} from '#/server/attention/attention';
 import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
 import type {InsightCard} from './insight-card';
@@ -77,7 +79,7 @@ export function collectInsights(
     ...crewRecords(db),
     ...crewMaterial(db),
     ...refusedByOwner(db, balances, today),
-    ...correctedTooLate(db, balances),
+    ...changedTooLate(db, balances, now),
     ...returnedByOwner(db),
     ...customerComments(db, today),
     ...twice.map(entry => repeatedCard(db, entry)),
@@ -200,22 +202,37 @@ const openRecord = (entity: CrewEntity, id: string, object_id: string) =>
     target: {screen: SCREEN_OF[entity], id, object_id},
   }) as const;
 
-/** On a crew's phone: corrections that met the acceptance, and count for nothing unless he asks to undo it. */
-function correctedTooLate(db: Database, balances: Balances): InsightCard[] {
+/** On a crew's phone: changes that met the acceptance, and count for nothing unless he asks to undo it. */
+function changedTooLate(db: Database, balances: Balances, now: Date): InsightCard[] {
   const {status, error} = teamDrafts;
-  if (!hasAny(db, teamDrafts, and(eq(status, 'draft'), isNotNull(error)))) return [];
-  return ofOwners(db, balances).flatMap(object_id =>
-    objectRecords(db, object_id, null, ACTIVE_REPORT_STATUSES)
-      .filter(({draft, accepted}) => accepted && draft?.status === 'draft')
-      .filter(({entity, id}) => !brigadeRecordChipState(db, entity, id)?.unaccept_requested_at)
+  const hasEdits = hasAny(db, teamDrafts, and(eq(status, 'draft'), isNotNull(error)));
+  const deleted = listTrash(db, {now: () => now.toISOString()}, 'accepted');
+  if (!hasEdits && deleted.length === 0) return [];
+  const mayAsk = ({entity, id}: CrewRecord) => {
+    const state = brigadeRecordChipState(db, entity, id)!;
+    const isAsked = state.from_earlier_account || state.unaccept_requested_at;
+    return !isAsked && !recordReport(db, entity, id);
+  };
+  return ofOwners(db, balances).flatMap(object_id => {
+    const {name} = getObject(db, object_id)!;
+    const edits = objectRecords(db, object_id)
+      .filter(record => record.accepted && record.draft?.status === 'draft' && mayAsk(record))
       .map(({entity, id, date}) => ({
-        kind: 'crew_records',
         key: `too_late:${id}`,
-        title: `«${getObject(db, object_id)!.name}»: правка за ${formatDate(date)} не дошла`,
+        title: `«${name}»: правка за ${formatDate(date)} не дошла`,
         hint: 'Заказчик успел принять прежнюю запись, и считается она. Попросите отменить приёмку - правка уйдёт сама.',
         action: openRecord(entity, id, object_id),
-      })),
-  );
+      }));
+    const deletions = deleted
+      .filter(row => row.object_id === object_id && mayAsk(row.accepted!))
+      .map(({accepted, record_date}) => ({
+        key: `too_late:${accepted!.id}`,
+        title: `«${name}»: удаление записи за ${formatDate(record_date!)} не дошло`,
+        hint: 'Заказчик успел её принять, и у него она считается. Попросите в корзине отменить приёмку - удаление уйдёт само.',
+        action: {label: 'Открыть корзину', route: 'trash'} as const,
+      }));
+    return [...edits, ...deletions].map(card => ({kind: 'crew_records', ...card}));
+  });
 }
 
 /** On a crew's phone: a report that brings no money until it is sent again. */

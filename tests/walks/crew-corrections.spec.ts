@@ -1,4 +1,13 @@
-import {giveShare, openCrewAtWork, openHouse, output, sendReport, typeWork, volume} from './crews';
+import {
+  giveShare,
+  openCrewAtWork,
+  openHouse,
+  output,
+  sendReport,
+  typeWork,
+  volume,
+  waitingOf,
+} from './crews';
 import {expect, test} from './fixtures';
 import {expectShown, shown, startAt} from './opening';
 import {answer, button, field} from './steps';
@@ -142,4 +151,45 @@ test('after a new rate the owner says which one an older record is paid by', asy
     await output(worker, 11).click();
     await expectShown(worker, '594 ₽');
   });
+});
+
+test('a deletion that the acceptance has overtaken goes on once the owner undoes it', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await openCrewAtWork(owner, worker, standIn);
+  await typeWork(worker, 12);
+
+  await worker.context().setOffline(true);
+  await output(worker, 12).click();
+  await button(worker, 'Удалить').click();
+  await answer(worker, 'Удалить', 'Удалить');
+  await expect(output(worker, 12)).toBeHidden();
+  await openHouse(owner);
+  await output(owner, 12).click();
+  await button(owner, 'Принять').click();
+  await expectShown(owner, 'Отмените приёмку, поправьте запись');
+  await worker.context().setOffline(false);
+
+  await startAt(worker, '/');
+  await expectShown(worker, '«Дом»: удаление записи за');
+  await button(worker, 'Открыть корзину').click();
+  await button(worker, 'Попросить отменить приёмку').click();
+  await field(worker, 'Что нужно изменить (заказчик увидит)').fill('Это в другом доме');
+  await button(worker, 'Попросить').click();
+  await expectShown(worker, 'просите отменить приёмку');
+
+  await openHouse(owner);
+  await shown(owner, /^От бригад: 1/).click();
+  await expectShown(owner, 'Бригада просит отменить приёмку: «Это в другом доме»');
+  await button(owner, 'Открыть запись').click();
+  await button(owner, 'Отменить приёмку').click();
+  await answer(owner, 'Отменить приёмку?', 'Отменить приёмку');
+  await expect(button(owner, 'Принять')).toBeVisible();
+  await startAt(worker, '/');
+  await expect.poll(() => waitingOf(worker)).toEqual([]);
+  await openHouse(owner);
+  await expect(output(owner, 12)).toBeHidden();
 });

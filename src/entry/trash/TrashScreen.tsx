@@ -1,4 +1,5 @@
 import {StyleSheet, Text, View} from 'react-native';
+import {BrigadeRecordStatus} from '#/crews/records/BrigadeRecordStatus';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import type {TrashRow} from '#/ledger/trash/trash';
@@ -51,24 +52,27 @@ export function TrashScreen() {
 function DeletedRecord({row, onRestore}: {row: TrashRow; onRestore: () => void}) {
   const {ink} = usePalette();
   return (
-    <View style={styles.row}>
-      <View style={styles.record}>
-        <ListItem
-          title={row.label}
-          subtitle={trashSubtitle(row)}
-          right={row.amount === null ? null : formatRub(row.amount)}
-        />
+    <>
+      <View style={styles.row}>
+        <View style={styles.record}>
+          <ListItem
+            title={row.label}
+            subtitle={trashSubtitle(row)}
+            right={row.amount === null ? null : formatRub(row.amount)}
+          />
+        </View>
+        <Pressable
+          role="button"
+          aria-label={`Вернуть «${row.label}»`}
+          onPress={onRestore}
+          style={fading(styles.restore, 0.7)}
+        >
+          <Icon name="undo-2" size={20} color={ink} />
+          <Text style={[type.chip, {color: ink}]}>Вернуть</Text>
+        </Pressable>
       </View>
-      <Pressable
-        role="button"
-        aria-label={`Вернуть «${row.label}»`}
-        onPress={onRestore}
-        style={fading(styles.restore, 0.7)}
-      >
-        <Icon name="undo-2" size={20} color={ink} />
-        <Text style={[type.chip, {color: ink}]}>Вернуть</Text>
-      </Pressable>
-    </View>
+      {row.accepted && <BrigadeRecordStatus {...row.accepted} />}
+    </>
   );
 }
 

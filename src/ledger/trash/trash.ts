@@ -1,4 +1,4 @@
-import {and, desc, eq, exists, gte, inArray, isNotNull, isNull} from 'drizzle-orm';
+import {and, desc, eq, gte, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
 import {addRow} from '#/db/add-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -22,6 +22,8 @@ import {teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
 import {amountOf, DAY_MS, inLine, inQuotes, localDay, qtyWithUnit, writeoffDay} from '#/domain';
+import type {CrewRecord} from '#/ledger/crews/guards';
+import type {CrewEntity} from '#/ledger/crews/links';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel, JOB_KIND_LABEL, MATERIAL_GONE} from '#/ledger/labels';
 import {isBackFromElsewhere} from './versions';
@@ -49,11 +51,12 @@ export interface TrashRow {
   label: string;
   record_date: string | null;
   amount: Money | null;
+  object_id: string | null;
   object_name: string | null;
   deleted_at: string;
   days_left: number;
-  /** A crew member deleted it while the object's owner accepted it, in whose books it stays. */
-  is_accepted: boolean;
+  /** Set where a crew member deleted it while the object's owner accepted it, in whose books it stays. */
+  accepted: CrewRecord | null;
 }
 
 const TABLES = {
@@ -184,7 +187,11 @@ export function trashCutoff(now: string): string {
   return new Date(Date.parse(now) - TRASH_DAYS * DAY_MS).toISOString();
 }
 
-export function listTrash(db: Database, deps: ServiceDeps): TrashRow[] {
+export function listTrash(
+  db: Database,
+  deps: Pick<ServiceDeps, 'now'>,
+  which: 'all' | 'accepted' = 'all',
+): TrashRow[] {
   const now = deps.now();
   const {record_entity, local_id, status} = teamDrafts;
   const isOfLine = and(
@@ -192,11 +199,13 @@ export function listTrash(db: Database, deps: ServiceDeps): TrashRow[] {
     eq(local_id, trash.record_id),
   );
   const acceptance = db
-    .select({id: teamDrafts.id})
+    .select({record_entity})
     .from(teamDrafts)
-    .where(and(isOfLine, inArray(status, ACCEPTED_STATUSES)));
+    .where(and(isOfLine, inArray(status, ACCEPTED_STATUSES)))
+    .limit(1);
+  const entity = sql<CrewEntity | null>`${acceptance}`;
   return db
-    .select({line: trash, object: objects.name, is_accepted: exists(acceptance).mapWith(Boolean)})
+    .select({line: trash, object: objects.name, entity})
     .from(trash)
     .leftJoin(objects, eq(objects.id, trash.object_id))
     .where(
@@ -204,21 +213,23 @@ export function listTrash(db: Database, deps: ServiceDeps): TrashRow[] {
         isNull(trash.restored_at),
         isNull(trash.deleted_at),
         gte(trash.created_at, trashCutoff(now)),
+        which === 'accepted' ? isNotNull(entity) : undefined,
       ),
     )
     .orderBy(desc(trash.created_at), desc(trash.id))
     .all()
     .filter(({line}) => isGone(db, line.kind as TrashKind, line.record_id))
-    .map(({line, object, is_accepted}) => ({
+    .map(({line, object, entity}) => ({
       id: line.id,
       kind: line.kind as TrashKind,
       label: line.label,
       record_date: line.record_date,
       amount: line.amount,
+      object_id: line.object_id,
       object_name: object,
       deleted_at: line.created_at,
       days_left: daysLeft(line.created_at, now),
-      is_accepted,
+      accepted: entity && {entity, id: line.record_id},
     }));
 }
 

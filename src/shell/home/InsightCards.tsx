@@ -26,6 +26,8 @@ function routeOf({action}: InsightCard): Href {
       return '/receipt';
     case 'receipt_later':
       return {pathname: '/receipt', params: {later: '1'}};
+    case 'trash':
+      return '/trash';
     case 'record':
       return targetRoute(action.target);
     case 'object':

@@ -306,7 +306,7 @@ describe("the owner's decision", () => {
   it('stops a deletion that came too late, which goes on once it is undone', async () => {
     const phone = await accepted();
     phone.remove(phone.id);
-    const inTrash = () => listTrash(phone.db, phone.deps)[0]?.is_accepted;
+    const inTrash = () => listTrash(phone.db, phone.deps)[0]?.accepted != null;
     expect(inTrash()).toBe(false);
     await phone.pass();
     expect([states(phone), inTrash()]).toEqual([['approved'], true]);
