@@ -9,16 +9,15 @@ import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
-import {wantedElsewhere} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
 import {isPaidByUser} from '#/ledger/buying/purchase-edits';
+import {warehouseDoubt} from '#/ledger/buying/warehouse-doubt';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import type {CashOp} from '#/ledger/money/cash';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
-import {usedOfFormer} from '#/ledger/stock/former-warehouse';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
@@ -137,10 +136,10 @@ export function PurchaseForm({form, jobId, spentId, words}: PurchaseFormProps) {
   const lacking = lackingIn(left, fromCustomer, materials);
   const total = purchaseTotal(lines, fromCustomer);
   const docDate = date.iso;
-  const wanted = useMemo(() => {
+  const doubt = useMemo(() => {
     const bought = materials.filter(({id}) => lines.some(line => line.material_id === id));
     if (fromCustomer || edited) return null;
-    return usedOfFormer(db, bought, place, docDate) ?? wantedElsewhere(db, bought, place);
+    return warehouseDoubt(db, bought, place, docDate);
   }, [db, place, docDate, fromCustomer, edited, lines, materials]);
 
   const book = useBookingInPlaceOf(jobId);
@@ -227,7 +226,7 @@ export function PurchaseForm({form, jobId, spentId, words}: PurchaseFormProps) {
             onChangeText={typed => enter({supplier: typed})}
           />
           <DateField label="Дата документа" state={date} />
-          <Warning text={(place === null && opened.placeNote) || wanted} />
+          <Warning text={(place === null && opened.placeNote) || doubt} />
           <PlaceChoice
             label={movable.isFixed ? 'Объект' : 'Куда: склад или объект'}
             none={movable.isFixed ? undefined : 'На склад'}

@@ -3,10 +3,9 @@ import {useCallback, useMemo, useRef} from 'react';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
-import {wantedElsewhere} from '#/ledger/buying/buy-list';
+import {warehouseDoubt} from '#/ledger/buying/warehouse-doubt';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
-import {usedOfFormer} from '#/ledger/stock/former-warehouse';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -124,10 +123,10 @@ function FilledReceipt({
   const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
   const fromCustomer = mayBeCustomers && form.fields.fromCustomer;
   const taken = takenLines(lines);
-  const wanted = useMemo(() => {
+  const doubt = useMemo(() => {
     const bought = takenLines(lines).map(({target, name}) => ({id: target, name}));
     if (fromCustomer) return null;
-    return usedOfFormer(db, bought, place, date.iso) ?? wantedElsewhere(db, bought, place);
+    return warehouseDoubt(db, bought, place, date.iso);
   }, [db, place, date.iso, fromCustomer, lines]);
   const isMaterial = taken.every(({target}) => target !== 'expense');
   const bringsNothing = isCorrection(lines);
@@ -218,7 +217,7 @@ function FilledReceipt({
           onChangeText={typed => changeHead({supplier: typed})}
         />
         <DateField label="Дата документа" state={date} />
-        <Warning text={(place === null && placeNote) || wanted} />
+        <Warning text={(place === null && placeNote) || doubt} />
         {place === null && placeNote && !isMaterial && (
           <Muted>
             Расходы из чека останутся без объекта. Если их оплачивает заказчик, сначала верните
