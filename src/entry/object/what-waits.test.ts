@@ -26,6 +26,7 @@ import {
 import {reportSurroundings} from '#/reports/session/task-runner';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
+import {billingMember} from '../../../tests/team/billing-member';
 import {changedBills, leftBehind, unbilledText, waysOn, whatWaits} from './what-waits';
 
 const TODAY = '2026-04-05';
@@ -289,6 +290,15 @@ test.each([300_00, 1_500_00])(
     expect(texts()).toEqual([]);
   },
 );
+
+it('names what a crew has yet to report to the owner of the object', async () => {
+  const {db, site, work, queued} = await billingMember();
+  const texts = () => whatWaits(db, site, TODAY).map(({text}) => text.replaceAll('\u00a0', ' '));
+  work(10);
+  expect(texts()).toEqual(['Работы на 540 ₽ не вошли в отчёт заказчику: до отправки это не долг.']);
+  await queued();
+  expect(texts()).toEqual([]);
+});
 
 test('a part that was bought for a price for everything is written off on its day, whenever its receipt came', () => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);

@@ -24,7 +24,8 @@ import {
   restToForgive,
 } from '#/ledger/bills/billing';
 import {workAtRoomPrices} from '#/ledger/bills/room-prices';
-import {isBrigadeObject} from '#/ledger/crews/links';
+import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
+import {workToReport} from '#/ledger/crews/potential';
 import {readDismissed} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, unheardDays, waitingReceipts} from '#/ledger/jobs/jobs';
@@ -75,6 +76,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never).map((one, i) => (i === 0 ? {...one, settle} : one)),
     ...paid,
+    ...toReport(db, objectId),
     ...perhapsToBill(objectId, never),
     ...perhapsBeyondPrice(objectId, atPrices, never),
     ...perhapsForgiven(db, objectId, never),
@@ -190,6 +192,15 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
   // What a new version would bill beyond the old one was never billed.
   const others = never.changes.filter(change => !billsMore(change));
   return [...(text ? [{text, way: reportsWay(objectId)}] : []), ...toMend(objectId, others)];
+}
+
+/** A crew's work, which its owner pays by report. */
+function toReport(db: Database, objectId: string): Waiting[] {
+  if (!isActiveBrigadeObject(db, objectId)) return [];
+  const work = sumKopecks(workToReport(db, objectId).map(record => record.amount));
+  if (work <= 0) return [];
+  const text = `Работы на ${formatRub(work)} не вошли в отчёт заказчику: до отправки это не долг.`;
+  return [{text, way: reportsWay(objectId)}];
 }
 
 function paidAhead(db: Database, objectId: string, never: NeverBilled, today: string): Waiting[] {
