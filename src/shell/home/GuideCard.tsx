@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
 import {useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -19,8 +20,9 @@ const ACTIONS: Record<GuideStep['key'], {title: string; pathname: RoutePath}> = 
 };
 
 function takeStep({key, objectId}: GuideStep): void {
-  // What is bought goes to the warehouse, as the step says.
-  const params = objectId === null || key === 'purchase' ? {} : {objectId};
+  // What is bought goes to the warehouse, as the step says, but from there to no object of a crew's owner.
+  const isForStock = key === 'purchase' && !isBrigadeObject(appDb, objectId);
+  const params = objectId === null || isForStock ? {} : {objectId};
   router.push({pathname: ACTIONS[key].pathname, params});
 }
 

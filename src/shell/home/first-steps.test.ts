@@ -62,8 +62,10 @@ it('goes on with what was dictated or photographed, and never asks for it again'
 it("leaves a payment to the owner on whose object a crew's member works", async () => {
   const {db, work, buy, queued} = await billingMember();
   work(10);
+  expect(nextGuideStep(db)?.hint).toContain('встанет на объект');
   buy(100);
   expect(nextGuideStep(db)?.key).toBe('report');
+  expect(nextGuideStep(db)?.hint).toContain('«Отправить заказчику»');
   await queued();
   expect(nextGuideStep(db)).toBeNull();
 });

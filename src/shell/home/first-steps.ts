@@ -52,6 +52,13 @@ const STEPS = [
 
 type StepKey = (typeof STEPS)[number]['key'];
 
+/** On an object that a crew's member works on for its owner. */
+const OWNERS_HINTS: Partial<Record<StepKey, string>> = {
+  purchase: 'Материал встанет на объект, и заказчик увидит закупку у себя.',
+  report:
+    'Соберите работу за период и нажмите «Отправить заказчику»: долг появится, когда он примет отчёт.',
+};
+
 /** The first work, told already: to tell it again would enter it twice. */
 type BegunOutput = OutputDraftEntry | 'unread';
 
@@ -75,9 +82,11 @@ export function nextGuideStep(
   if (!next) return null;
   const objectId = next.key === 'object' ? null : guidedObject(db, next.key, balances);
   if (next.key !== 'object' && objectId === null) return null;
+  const isOwners = isBrigadeObject(db, objectId);
   // There the owner does it, and entered twice the money would count twice.
-  if (next.key === 'payment' && isBrigadeObject(db, objectId)) return null;
-  const {key, title, hint} = next;
+  if (next.key === 'payment' && isOwners) return null;
+  const {key, title} = next;
+  const hint = (isOwners && OWNERS_HINTS[key]) || next.hint;
   const begun = key === 'output' ? begunOutput(db) : null;
   return begun ? {key, objectId, ...begun} : {key, title, hint, objectId};
 }
