@@ -306,3 +306,15 @@ it('a bill that went out before its words were kept has those that it is known b
     ],
   ]);
 });
+
+it.each([
+  ['an edit', '["outputs","o1",false,[["qty",4,2]]]', 'ok'],
+  ['an edit, as older builds noted it', '["outputs","o1"]', 'ok'],
+  ['a deletion', '["objects","o1",true,[]]', 'conflict'],
+  ['a refusal', null, 'conflict'],
+])('a sync that had stopped at %s', (_, clash, status) => {
+  const db = memoryDb(63);
+  db.run(sql`UPDATE _team_state SET status = 'conflict', clash = ${clash}`);
+  migrate(db);
+  expect(db.values(sql`SELECT status FROM _team_state`)).toEqual([[status]]);
+});

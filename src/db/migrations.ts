@@ -62,6 +62,7 @@ import m0060 from './migrations/0060_data_heard';
 import m0061 from './migrations/0061_amounts_bought';
 import m0062 from './migrations/0062_gone_money';
 import m0063 from './migrations/0063_live_jobs';
+import m0064 from './migrations/0064_told_clashes';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -135,4 +136,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798599600000, text: m0061},
   {when: 1798610400000, text: m0062},
   {when: 1798621200000, text: m0063},
+  {when: 1798632000000, text: m0064},
 ];

@@ -119,7 +119,7 @@ test('the books go to the server by themselves, wait for the network, and reach 
   expect(copy.manifest.files).toBe(1);
 });
 
-test('what two devices have both changed stops the sync until "Повторить" settles it', async ({
+test('what two devices have both changed settles itself, and home tells of it until it is put away', async ({
   page,
   standIn,
   anotherPhone,
@@ -149,13 +149,23 @@ test('what two devices have both changed stops the sync until "Повторит�
   await rename(page, 'Дом на горе');
   await expect.poll(() => onServer(standIn, 'objects', 'name')).toContain('Дом на горе');
   await rename(desk, 'Дом у реки');
-  await expect(
-    shown(desk, 'Обмен с вашими устройствами стоит - нажмите «Повторить»'),
-  ).toBeVisible();
-  await expect(shown(desk, 'Объект · Дом у реки')).toBeVisible();
-  await button(desk, 'Повторить').click();
+  await expect
+    .poll(() => onServer(standIn, 'objects', 'name').sort())
+    .toEqual(['Гараж', 'Дом у реки']);
   await expect(shown(desk, ALL_SENT)).toBeVisible();
-  expect(onServer(standIn, 'objects', 'name').sort()).toEqual(['Гараж', 'Дом у реки']);
+  await desk.goBack();
+  await expect(shown(desk, 'Объект · Дом у реки')).toBeVisible();
+  await expect(
+    shown(
+      desk,
+      'Разница: название: здесь «Дом у реки», на другом устройстве «Дом на горе». Осталась последняя правка.',
+    ),
+  ).toBeVisible();
+  await button(desk, 'Открыть').click();
+  await expect(desk.getByLabel('Название')).toHaveValue('Дом у реки');
+  await desk.goBack();
+  await button(desk, 'Понятно').click();
+  await expect(shown(desk, 'Изменено на двух устройствах')).toBeHidden();
 });
 
 test('a record that can’t be sent is named on the card of its object, which leads to it', async ({

@@ -100,8 +100,8 @@ export function emptyBooks(tx: Database, runner: SqlRunner): void {
   const reset = () => resetAllData(tx, START_OVER_KEEP);
   if (!clearsSpace(tx)) return withTeamForgotten(runner, reset);
   atOneMoment(tx, reset);
-  // What the sync has stopped at is gone.
-  writeTeamState(tx, {...NO_FAILURE, conflict: null});
+  // What the sync has stopped at is gone, and what it has to tell of.
+  writeTeamState(tx, {...NO_FAILURE, conflict: null, settled: null});
 }
 
 /** Other devices tell by the time what went with an object. */

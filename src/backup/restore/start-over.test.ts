@@ -148,10 +148,9 @@ test('nor does a wish on an emptied object bring the books back', async () => {
 
 test('a start over also gets past a record at which the sync had stopped', async () => {
   const {db, deps, site, sync, later, second, objectsOf, syncAll} = await twoPhones();
-  for (const phone of [second, {db, deps: second.deps}]) {
-    later(60);
-    renameObject(phone.db, site, `Дом ${phone === second}`, phone.deps);
-  }
+  deleteObject(second.db, site, second.deps);
+  later(60);
+  renameObject(db, site, 'Баня', deps);
   await second.sync();
   expect(await sync()).toMatchObject({kind: 'conflict'});
   later(60);

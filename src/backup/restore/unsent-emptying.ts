@@ -1,6 +1,6 @@
 import type {SqlRunner} from '#/backup/sql-runner';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
-import {wentInStartOver} from '#/sync/pass/rivals/emptied';
+import {wentInStartOver} from '#/sync/pass/rivals/wiped';
 
 // A signed-in start over empties the account, too, but its deletions may still wait when the phone
 // starts over again, signed out. They outlast that, or the books would come back with the next sign-in.

@@ -47,6 +47,8 @@ export const teamState = sqliteTable('_team_state', {
   other_device_until: text(),
   /** 1 once a pull of an empty space has come to its end, which leaves no cursor to tell of it. */
   pulled: integer().notNull().default(0),
+  /** Records that were changed on both sides, of which the user is still to be told how it ended. */
+  settled: text(),
 });
 
 /** The outbox: one row a changed record. */

@@ -11,6 +11,7 @@ import {crewOwner, OWNER} from '../../../tests/server/crew';
 import {openLinkedReport} from '../../../tests/server/linked-report';
 import {JPEG} from '../../../tests/server/pictures';
 import {testStandIn} from '../../../tests/server/stand-in';
+import {settledClashes} from '#/sync/pass/rivals/settled-clashes';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {refreshLinkStatuses} from './link-answers';
 import {flushLinkRevocations} from './link-closing';
@@ -447,7 +448,7 @@ describe('on two devices of the owner', () => {
     expect(heads()[0]).toMatchObject({accepted_by: 'Анна'});
   });
 
-  it('a change of the bill still clashes, whatever was read of the customer', async () => {
+  it('a change of the bill on both is told, whatever was read of the customer', async () => {
     const {standIn, owner, second, reportId, url, passMinute, look} = await openTwo();
     const edit = ({db, deps}: typeof second, price: number) =>
       saveSentEdits(db, reportId, [extraLine('Доставка', 'усл', 1, price)], deps);
@@ -459,7 +460,8 @@ describe('on two devices of the owner', () => {
     passMinute();
     edit(owner, 200_00);
     await owner.sync();
-    expect((await second.sync()).kind).toBe('conflict');
+    await second.sync();
+    expect(settledClashes(second.db)).toMatchObject([{entity: 'reports', id: reportId}]);
   });
 
   it('the lines that both give an empty draft are not doubled', async () => {

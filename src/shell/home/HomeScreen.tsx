@@ -28,7 +28,7 @@ import type {HomeFigures} from './home-figures';
 import {InsightCards} from './InsightCards';
 import {MarginCard} from './MarginCard';
 import {MemberHint} from './MemberHint';
-import {FirstPullCard, StoppedSyncCard, useFirstPull} from './SyncCards';
+import {FirstPullCard, SettledClashCard, StoppedSyncCard, useFirstPull} from './SyncCards';
 import {useHomeFigures} from './useHomeFigures';
 import {ZeroCostCard} from './ZeroCostCard';
 
@@ -59,6 +59,7 @@ export function HomeScreen() {
       <MemberHint />
       {isLoading && <FirstPullCard {...firstPull} />}
       {space === null && <StoppedSyncCard />}
+      {space === null && <SettledClashCard />}
       {isBehind && <BehindAccountCard />}
       {step && !firstPull && !isBehind && <GuideCard step={step} />}
       {!isBehind && balances && <InsightCards debts={balances} />}

@@ -1,17 +1,22 @@
+import {router} from 'expo-router';
 import {useSyncExternalStore} from 'react';
 import {appDb} from '#/db/app-db';
 import {readOr} from '#/db/read-or';
+import {settledNote} from '#/entry/object/crews/settled-note';
 import {syncedRecord} from '#/entry/object/crews/synced-record';
 import {TeamSyncStatus} from '#/entry/object/crews/TeamSyncStatus';
 import type {FirstPull} from '#/sync/pass/pull/first-pull';
 import {firstPullProgress, firstPullView, onFirstPull} from '#/sync/pass/pull/first-pull';
+import {putAwaySettled} from '#/sync/pass/rivals/settled-clashes';
 import {ANOTHERS_BOOKS} from '#/sync/pass/space';
 import {teamStatusView} from '#/sync/sync-status';
 import {requestTeamRetry} from '#/team/hosts/team-sync';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
+import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
-import {Muted, Title} from '#/ui/kit/Text';
+import {Body, Muted, Title} from '#/ui/kit/Text';
 
 /** While the books of the account are on their way to a new device, how far they are. */
 export function useFirstPull(): FirstPull | null {
@@ -27,6 +32,30 @@ export function FirstPullCard({title, text, isBrokenOff}: FirstPull) {
       <Muted>{text}</Muted>
       {isBrokenOff && (
         <Button title="Загрузить сейчас" kind="secondary" onPress={requestTeamRetry} />
+      )}
+    </Card>
+  );
+}
+
+/** One record after the other: what two of his devices have both changed is settled, and he is only told. */
+export function SettledClashCard() {
+  const [note] = useDbQuery(() => readOr(null, () => settledNote(appDb)), []);
+  if (!note) return null;
+  const {id, name, text, opening} = note;
+  const putAway = () => attempt(() => putAwaySettled(appDb, id));
+  const understood = <Button title="Понятно" kind="secondary" onPress={putAway} />;
+  return (
+    <Card>
+      <Body bold>Изменено на двух устройствах</Body>
+      <Body>{name}</Body>
+      <Muted>{text}</Muted>
+      {opening ? (
+        <ButtonRow>
+          <Button title="Открыть" kind="secondary" onPress={() => router.push(opening)} />
+          {understood}
+        </ButtonRow>
+      ) : (
+        understood
       )}
     </Card>
   );

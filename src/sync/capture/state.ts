@@ -7,6 +7,16 @@ import {storedJson} from '#/db/stored-json';
 import {DAY_MS} from '#/domain';
 import {teamDirty, teamPending, teamQuarantine as setAside, teamState} from '#/db/schema/team';
 
+/**
+ * Whether a run settles what was changed on both sides, until it has come to its end. With `edits` it still stops at
+ * an object, a card or a bill that others have deleted: the user has to agree to that.
+ */
+export type Settles = false | 'all' | 'edits';
+
+const SETTLING: readonly Settles[] = [false, 'all', 'edits'];
+
+export const settlingAs = (settles: Settles) => SETTLING.indexOf(settles);
+
 export interface TeamState {
   /** Whose the space is, also while a lost one is being built anew. */
   account: number | null;
@@ -22,8 +32,7 @@ export interface TeamState {
   last_error: string | null;
   attempts: number;
   retry_at: string | null;
-  /** The user has asked for an end to what was changed on both sides. */
-  settling: boolean;
+  settling: Settles;
   /** The books come from a copy, and what was done since has yet to be heard from the server. */
   restored: boolean;
 }
@@ -37,7 +46,7 @@ export function readTeamState(db: Database): TeamState {
     space_confirmed: row.space_confirmed === 1,
     suppressed: row.suppressed === 1,
     armed: row.armed === 1,
-    settling: row.settling === 1,
+    settling: SETTLING[row.settling] ?? false,
     restored: row.restored === 1,
     status: row.status === 'conflict' ? 'conflict' : 'ok',
   };
@@ -129,18 +138,13 @@ export interface Clash {
   id: string;
   /** Another device has deleted it. */
   deleted?: boolean;
-  differs?: Difference[];
 }
-
-/** What a field of the record says on either side. */
-export type Difference = [field: string, here: unknown, there: unknown];
 
 /** The one at which the sync has stopped. */
 export function clashingRecord(db: Database): Clash | null {
   const row = db.select({clash: teamState.clash}).from(teamState).where(eq(teamState.id, 1)).get();
-  type Stored = [string?, string?, boolean?, Difference[]?];
-  const [entity, id, deleted, differs] = (storedJson(row?.clash) ?? []) as Stored;
-  return entity && id ? {entity, id, deleted: deleted === true, differs: differs ?? []} : null;
+  const [entity, id, deleted] = (storedJson(row?.clash) ?? []) as [string?, string?, boolean?];
+  return entity && id ? {entity, id, deleted: deleted === true} : null;
 }
 
 /** A changed record that can't be sent as it is. */

@@ -6,6 +6,7 @@ import type {
   RemoteRecord,
   WireRecord,
 } from '#/server/formats/team-records';
+import type {Settles} from '#/sync/capture/state';
 import type {TeamStore} from './store';
 
 export interface ChangesApi {
@@ -29,6 +30,5 @@ export interface RunParts {
   files: FileLayer;
   newId: () => string;
   pause: Pause;
-  /** Otherwise a record that was changed on both sides ends the run. */
-  settles: boolean;
+  settles: Settles;
 }

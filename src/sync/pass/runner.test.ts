@@ -14,7 +14,6 @@ import {createUse} from '#/ledger/stock/reusable';
 import {deleteObject} from '#/ledger/trash/deletion';
 import type {PushBatch, WireRecord} from '#/server/formats/team-records';
 import {readTeamState, teamQuarantine} from '#/sync/capture/state';
-import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 import {snapshotOf} from '../../../tests/sqlite';
 import {openSnapshot} from '../../../tests/support';
 import {
@@ -231,7 +230,7 @@ describe('pulling', () => {
     expect(column(second.db, 'SELECT count(*) FROM buy_items')).toEqual([450]);
   });
 
-  it('applies nothing of a large pull when one record was changed here too', async () => {
+  it('takes a large pull in although one record is changed here meanwhile, too', async () => {
     const books = await openSyncingBooks();
     const {db, deps, work, priced, sync, secondPhone} = books;
     const id = work(priced('Розетка', 100), 1, DAY);
@@ -239,6 +238,7 @@ describe('pulling', () => {
     const second = await secondPhone();
     await second.sync();
     const correct = (on: Database, note: string) => {
+      books.later(60);
       const {output, items} = getOutputForEdit(on, id)!;
       updateOutput(on, id, {...output, note, items, writeoffs: []}, deps);
     };
@@ -247,8 +247,9 @@ describe('pulling', () => {
     await sync();
 
     during(books, PULL, () => correct(second.db, 'Зал'));
-    expect(await second.sync()).toEqual({kind: 'conflict', reason: CHANGED_ON_BOTH_SIDES});
-    expect(column(second.db, 'SELECT id FROM buy_items')).toEqual([]);
+    expect(await second.sync()).toMatchObject(DONE);
+    expect(column(second.db, 'SELECT count(*) FROM buy_items')).toEqual([250]);
+    expect(column(second.db, 'SELECT note FROM outputs WHERE deleted_at IS NULL')).toEqual(['Зал']);
   });
 });
 

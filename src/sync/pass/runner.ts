@@ -5,6 +5,7 @@ import {SharedRun} from '#/domain/waiting/shared-run';
 import {isMalformed} from '#/server/errors';
 import type {PendingBatch, PushBatch} from '#/server/formats/team-records';
 import {BATCH_RECORDS} from '#/server/formats/team-records';
+import type {Settles} from '#/sync/capture/state';
 import {teamDirtyCount} from '#/sync/capture/state';
 import {finishBooked} from '#/sync/pass/copies/booked-since';
 import {incomingFor, pull} from '#/sync/pass/pull/pull';
@@ -43,7 +44,7 @@ export class TeamSyncRunner {
     files: FileLayer,
     newId: () => string,
     pause: Pause = giveWay,
-    settles = false,
+    settles: Settles = false,
   ) {
     this.parts = {store, api, files, newId, pause, settles};
   }

@@ -11,11 +11,12 @@ import {PushResult, RecordId, RemoteRecord} from '#/server/formats/team-records'
 import {ENTITY_ORDER, recordKey} from '#/sync/capture/entity-order';
 import {syncColumn, syncTable} from '#/sync/capture/fields';
 import {checkContent, validateTeamRecord} from '#/sync/capture/record-check';
-import type {Clash, QuarantinedRecord, TeamState} from '#/sync/capture/state';
+import type {Clash, QuarantinedRecord, Settles, TeamState} from '#/sync/capture/state';
 import {
   noteSilence,
   quarantineInForce,
   readTeamState,
+  settlingAs,
   teamQuarantine as listQuarantine,
   teamSpace,
   writeTeamState,
@@ -229,15 +230,21 @@ export class TeamStore {
       writeTeamState(tx, {
         ...failure,
         conflict,
-        clash: clash && JSON.stringify([clash.entity, clash.id, clash.deleted, clash.differs]),
+        clash: clash && JSON.stringify([clash.entity, clash.id, clash.deleted]),
       });
       if (!keepBatch) dropBatch(tx);
     });
   }
 
-  /** Until a run has come to its end, what was changed on both sides is settled. */
   clearConflict(): void {
-    this.tx(tx => writeTeamState(tx, {...NO_FAILURE, conflict: null, settling: 1}));
+    this.tx(tx => {
+      writeTeamState(tx, {...NO_FAILURE, conflict: null, settling: settlingAs('all')});
+    });
+  }
+
+  /** Nobody has to be asked about edits, and the exchange doesn't wait. */
+  settleEdits(): void {
+    this.tx(tx => writeTeamState(tx, {settling: settlingAs('edits')}));
   }
 
   /** For a batch that the server has refused as a whole. */
@@ -325,7 +332,7 @@ export class TeamStore {
   }
 
   /** All of it or nothing. Unless it `settles`, it refuses what was changed on both sides. */
-  applyRemote(pulled: readonly RemoteRecord[], cursor: number, settles = false): void {
+  applyRemote(pulled: readonly RemoteRecord[], cursor: number, settles: Settles = false): void {
     const records = pulled.map(record => checkContent(RemoteRecord.parse(record)));
     if (new Set(records.map(recordKey)).size < records.length) {
       throw new DomainError('Повтор записи в снимке сервера');
@@ -341,6 +348,7 @@ export class TeamStore {
       const intake = new Intake(this.deps, settles, places);
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
+      if (settles) for (const slice of slices) intake.check(tx, slice);
       const wanted = (isWanted = (_: Entity) => true) =>
         slices.filter(({entity}) => isWanted(entity));
       for (const {run} of intake.takings(wanted)) run(tx);

@@ -79,7 +79,7 @@ export class OwnerHalf {
     ];
   }
 
-  /** For the user: what was changed on both sides is settled only once he was told of it. */
+  /** For the user: what another device has deleted goes only once he was told of it. */
   retry(): void {
     const {db} = this.phone;
     const isTold = readTeamState(db).status === 'conflict';

@@ -115,7 +115,7 @@ test('what could not be sent goes at its retry time, or at once when the network
   expect(status()).toMatchObject({waiting: 0, status: 'ok'});
 });
 
-test('asking again without a network settles no clash that the user has yet to be told of', async () => {
+test('asking again without a network takes no deletion of which the user has yet to be told', async () => {
   const {standIn, db, passes, pay, status} = await owner();
   standIn.faults.dropRequest(/^/, Infinity);
   pay();

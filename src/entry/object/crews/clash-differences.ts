@@ -1,6 +1,6 @@
 import type {Money} from '#/domain';
 import {formatDate, formatQty, formatRub} from '#/domain';
-import type {Difference} from '#/sync/capture/state';
+import type {Difference} from '#/sync/pass/rivals/settled-clashes';
 
 const asText = (value: unknown) => `«${String(value)}»`;
 const asMoney = (value: unknown) => formatRub(value as Money);

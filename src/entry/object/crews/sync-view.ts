@@ -1,7 +1,6 @@
 import {formatMoment, inLine} from '#/domain';
 import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE} from '#/sync/pass/space';
 import type {TeamStatusView} from '#/sync/sync-status';
-import {toldDifferences} from './clash-differences';
 
 type Line = {kind: 'title' | 'note' | 'alarm'; text: string};
 
@@ -42,16 +41,12 @@ export function syncView(view: TeamStatusView, clash?: string | null): SyncView 
     return {lines, retry: null, needsSignIn: true};
   }
   if (status === 'conflict') {
-    const differences = toldDifferences(view.clash?.differs ?? []);
     const reason = lastError ? `: ${withoutStop(lastError)}` : '';
     const lines = [
       alarm(STOPPED),
       note(`Сервер не принял изменения${reason}. Данные на телефоне сохранены.`),
     ];
-    if (clash) {
-      lines.push(title(clash), ...(differences ? [note(differences)] : []));
-      lines.push(note(view.clash?.deleted ? TAKING_DELETIONS : SETTLING));
-    }
+    if (clash) lines.push(title(clash), note(view.clash?.deleted ? TAKING_DELETIONS : SETTLING));
     return {lines, retry: 'Повторить'};
   }
   const [firstHeld] = quarantined;

@@ -48,12 +48,12 @@ export class Incoming {
   }
 
   /** All records, unless there are more than that. */
-  few(limit = BATCH_RECORDS): RemoteRecord[] | null {
+  few(): RemoteRecord[] | null {
     if (!this.holdsRecords) return [];
     const rows = this.db.values<[string]>(
-      sql`SELECT body FROM temp._team_incoming ORDER BY rowid LIMIT ${limit + 1}`,
+      sql`SELECT body FROM temp._team_incoming ORDER BY rowid LIMIT ${BATCH_RECORDS + 1}`,
     );
-    return rows.length > limit ? null : rows.map(([body]) => parsed(body));
+    return rows.length > BATCH_RECORDS ? null : rows.map(([body]) => parsed(body));
   }
 
   /** In the order of applying, for as long as their entity is wanted. */

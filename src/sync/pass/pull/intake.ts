@@ -4,7 +4,7 @@ import {boughtInstead, settlePlaces} from '#/ledger/buying/place-taken';
 import {hasRecords} from '#/ledger/trash/object-tables';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
-import type {Clash} from '#/sync/capture/state';
+import type {Clash, Settles} from '#/sync/capture/state';
 import {noteOtherDevice, readTeamState, withoutCapture} from '#/sync/capture/state';
 import {expectFiles} from '#/sync/files/coming-files';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
@@ -32,6 +32,8 @@ import {
   waitingState,
 } from '#/sync/pass/rivals/later-change';
 import {followLinks} from '#/sync/pass/rivals/rival-links';
+import type {SettledClash} from '#/sync/pass/rivals/settled-clashes';
+import {isOwnChange, tellSettled} from '#/sync/pass/rivals/settled-clashes';
 import {followParent} from '#/sync/pass/rivals/retired-versions';
 import {RivalVersions} from '#/sync/pass/rivals/rival-versions';
 import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
@@ -94,6 +96,8 @@ export class Intake {
   private readonly rivals: RivalVersions;
   /** Settles each slice before it is applied, so that nothing in it clashes. */
   private readonly settlement: Settlement | null;
+  /** What the user is told once it is settled, by record. */
+  private readonly toTell = new Map<string, SettledClash>();
   private readonly agreement = new Agreement();
   /** The purchases that others have changed: whether one stood here until they deleted it. */
   private readonly changed = new Map<string, boolean>();
@@ -109,10 +113,10 @@ export class Intake {
   /** Unless it `settles`, it refuses what was changed on both sides. It notes the places that it touches. */
   constructor(
     private readonly deps: ServiceDeps,
-    settles: boolean,
+    private readonly settles: Settles,
     private readonly places?: TouchedPlaces,
   ) {
-    this.rivals = new RivalVersions(deps, this.prices);
+    this.rivals = new RivalVersions(deps, this.prices, (tx, record) => this.tell(tx, record));
     this.settlement = settles ? new Settlement(this.rivals) : null;
   }
 
@@ -129,11 +133,30 @@ export class Intake {
     for (const arrival of arrivals(db, slice)) this.copy.survey(arrival);
   }
 
-  /** The records that `apply` would write; refuses when one of them has changed here too. */
-  toApply(db: Database, slice: Slice): RemoteRecord[] {
+  /** Between the survey and the takings: refuses what has changed here too, unless it can be settled. */
+  check(db: Database, slice: Slice): void {
     // Whatever the server holds of stock is taken, and summed anew.
-    if (slice.entity === 'material_stock') return [...slice.records];
-    return recordsIn(this.winners(db, arrivals(db, withoutKnownPayouts(db, slice))));
+    if (slice.entity === 'material_stock') return;
+    for (const arrival of arrivals(db, withoutKnownPayouts(db, slice))) {
+      if (isRestored(arrival) || arrival.isHeard) continue;
+      if (!this.settlement) this.assertNoClash(db, arrival);
+      else this.foresee(db, arrival);
+    }
+  }
+
+  private foresee(db: Database, arrival: Arrival): void {
+    const clash = this.clashOf(db, arrival);
+    if (!clash || !isOwnChange(db, arrival) || this.agreement.isReached(db, arrival)) return;
+    if (clash.deleted && this.settles === 'edits') throw new ClashError(clash);
+    const {entity, id} = arrival.record;
+    const differs = this.agreement.differences(db, arrival);
+    if (differs.length > 0) this.toTell.set(id, {entity, id, differs});
+  }
+
+  /** Where one change gives way to the other. */
+  private tell(tx: Database, {id}: RemoteRecord): void {
+    const clash = this.toTell.get(id);
+    if (clash) tellSettled(tx, clash);
   }
 
   /** In their order. */
@@ -168,13 +191,15 @@ export class Intake {
     const {entity} = slice;
     const settles = this.settlement !== null;
     for (const {record, waits} of arrivals(tx, slice)) {
-      if (waits) takeBothChanges(tx, record, settles);
+      if (!waits) continue;
+      if (!record.deleted) this.tell(tx, record);
+      takeBothChanges(tx, record, settles);
     }
     if (entity === 'report_lines') refuseRivalLines(tx, slice, settles);
     this.settlement?.settle(tx, slice);
     const found = arrivals(tx, slice);
     for (const arrival of found) {
-      const {record, here, waits, hasRow} = arrival;
+      const {record, here, waits} = arrival;
       const isGone = record.deleted && here?.deleted === false && !isRestored(arrival);
       // One that this device has deleted is sent anew where a deletion there has but changed its place in the order.
       if (entity === 'purchases' && (record.deleted || !here?.deleted)) {
@@ -183,9 +208,7 @@ export class Intake {
       if (entity === 'outputs' && isGone) this.deletedWork.push(record.id);
       if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
       else if (waits && !this.settlement && this.agreement.isReached(tx, arrival)) {
-        this.rivals.noteOpen(record, here!, {areAlike: true, clash: null});
-      } else if (waits && !this.settlement && this.places && hasRow && here?.deleted) {
-        this.rivals.noteOpen(record, here, {clash: this.clashOf(tx, arrival)});
+        this.rivals.noteOpen(record, here!, {mayJoin: true, areAlike: true});
       }
       // What this phone has made of it may have stayed here, as a payment that belongs to no object.
       else if (here?.deleted && !waits) this.rivals.noteOpen(record, here, {isSent: true});
@@ -301,26 +324,25 @@ export class Intake {
     return entity === 'objects' && deleted && hasRecords(db, id, updated_at);
   }
 
-  private clashOf(db: Database, arrival: Arrival): Clash {
-    const {entity, id, deleted} = arrival.record;
-    const differs = this.agreement.differences(db, arrival);
-    // What an edit replaces goes as well, and nobody has deleted anything.
-    return {entity, id, deleted: deleted && EDITED_IN_PLACE.includes(entity), differs};
+  private assertNoClash(db: Database, arrival: Arrival): void {
+    const clash = this.clashOf(db, arrival);
+    if (clash) throw new ClashError(clash);
   }
 
-  private assertNoClash(db: Database, arrival: Arrival): void {
+  private clashOf(db: Database, arrival: Arrival): Clash | null {
     const {record, waits, version, hasRow} = arrival;
     const {entity, id, deleted} = record;
     // A start over leaves no row, and the server may have heard of it though its answer was lost.
-    if (deleted && !hasRow) return;
+    if (deleted && !hasRow) return null;
     if (waits && !this.needsNobody(db, arrival) && !joinedRecord(db, record)) {
-      throw new ClashError(this.clashOf(db, arrival));
+      // What an edit replaces goes as well, and nobody has deleted anything.
+      return {entity, id, deleted: deleted && EDITED_IN_PLACE.includes(entity)};
     }
     if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {
-      throw new ClashError({entity, id, deleted});
+      return {entity, id, deleted};
     }
     this.deletedHere ??= unsentDeletions(db);
     const [place] = deletedPlacesOf(this.deletedHere, arrival);
-    if (place) throw new ClashError({entity: 'objects', id: place});
+    return place ? {entity: 'objects', id: place} : null;
   }
 }

@@ -6,7 +6,7 @@ import {FILE_COLUMNS} from '#/sync/capture/fields';
 import {checkContent} from '#/sync/capture/record-check';
 import {hasPulled, teamHasOutgoing, writeTeamState} from '#/sync/capture/state';
 import type {RunParts} from '#/sync/pass/run-parts';
-import {bringBackNamed, isWiped, putBackUnsent} from '#/sync/pass/rivals/emptied';
+import {bringBackNamed, putBackUnsent} from '#/sync/pass/rivals/emptied';
 import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
 import {priceReceived} from '#/sync/pass/stock/received-prices';
 import type {TeamStore} from '#/sync/pass/store';
@@ -17,9 +17,6 @@ import {incomingOf} from './incoming';
 import {Intake} from './intake';
 import {ClashError, MissingRowError} from './remote-rows';
 import type {Slice} from './slices';
-
-/** So many records hold the screen for a moment, which is worth it only to spare the user a question. */
-const MOST_AT_ONCE = 3000;
 
 /** The part of a first pull that is done when its last page has come. */
 const FETCHED = 0.6;
@@ -37,11 +34,9 @@ export async function pull(parts: RunParts): Promise<boolean> {
     try {
       return await pullOnce(parts);
     } catch (error) {
-      const isClash = error instanceof ClashError && !parts.settles;
-      if (isClash && isWiped(store.db, error.record)) {
-        // The user has nothing left to compare, nor an object whose card would ask him.
-        store.clearConflict();
-        parts.settles = true;
+      if (error instanceof ClashError && !error.record.deleted && !parts.settles) {
+        store.settleEdits();
+        parts.settles = 'edits';
         await putBackUnsent(store, pause);
       } else if (error instanceof MissingRowError && !asked.has(error.entity)) {
         asked.add(error.entity);
@@ -60,15 +55,8 @@ async function pullOnce(parts: RunParts): Promise<boolean> {
   const few = incoming.few();
   if (few) await applyAtOnce(parts, incoming, few, cursor);
   else {
-    try {
-      await applyInSlices(parts, incoming);
-      store.applyRemote([], cursor);
-    } catch (error) {
-      // Whether two corrections can be joined shows once both are in the books: one transaction can take that back.
-      const all = error instanceof ClashError ? incoming.few(MOST_AT_ONCE) : null;
-      if (!all) throw error;
-      await applyAtOnce(parts, incoming, all, cursor);
-    }
+    await applyInSlices(parts, incoming);
+    store.applyRemote([], cursor);
   }
   incoming.clear();
   noteFirstPull(store.db, null);
@@ -156,7 +144,7 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     entity => FILE_COLUMNS.some(column => column.entity === entity),
   );
   await each(
-    slice => intake.toApply(db, slice),
+    slice => intake.check(db, slice),
     () => teamHasOutgoing(db),
   );
   const isFirst = store.cursor() === 0;

@@ -1,5 +1,6 @@
 import {describe, expect, test} from 'vitest';
 import {listTrash} from '#/ledger/trash/trash';
+import {settledClashes} from '#/sync/pass/rivals/settled-clashes';
 import type {Act, Acts, Story} from '../../../../tests/sync/three-devices';
 import {DONE, openDevices} from '../../../../tests/sync/three-devices';
 
@@ -29,7 +30,10 @@ describe.each([
     for (const name of [...order, 'tablet', ...order, 'tablet']) {
       expect(await devices[name]!.sync(), name).toMatchObject(DONE);
     }
-    for (const {db} of Object.values(devices)) expect(story(db)).toMatchObject(outcome);
+    for (const {db} of Object.values(devices)) {
+      expect(story(db)).toMatchObject(outcome);
+      expect(settledClashes(db)).toEqual([]);
+    }
     expectSameEverywhere();
   });
 });
@@ -41,12 +45,12 @@ test.each<[Act, Act]>([
   ['corrects the purchase to 12 m', 'corrects the purchase to 15 m'],
   ['corrects the output to 2 m', 'corrects the output to 4 m'],
   ['corrects the output to 2 m', 'corrects the output to 2 m that took 5'],
-])('the user decides when the phone %j and the desk %j', async (onPhone, onDesk) => {
+])('the user is told when the phone %j and the desk %j', async (onPhone, onDesk) => {
   const {devices, act} = await openDevices();
   act('phone', [onPhone], 0);
   act('desk', [onDesk], 1);
-  await devices.phone!.sync();
-  expect(await devices.desk!.sync()).toMatchObject({kind: 'conflict'});
+  for (const name of ['phone', 'desk']) expect(await devices[name]!.sync()).toMatchObject(DONE);
+  expect(settledClashes(devices.desk!.db)).toHaveLength(1);
 });
 
 test('of one correction on two devices the trash shows nothing more than of one', async () => {

@@ -10,15 +10,15 @@ import type {Version} from '#/ledger/trash/versions';
 import {live, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {FILE_FIELDS} from '#/sync/capture/fields';
-import type {Difference} from '#/sync/capture/state';
 import {PARENTS} from '#/sync/capture/statements';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
 import type {Slice} from '#/sync/pass/pull/slices';
 import {waitingRecords, waitingState} from './later-change';
 import {PARTS} from './retired-versions';
 import {isPart, KINDS} from './rival-versions';
+import type {Difference} from './settled-clashes';
 
-// Two devices may have deleted the same record, or corrected it in the same way. Then nobody has to decide.
+// Two devices may have deleted the same record, or corrected it in the same way. Then nothing clashes.
 
 /** What differs between two versions that say the same; each device has prices and a warehouse of its own. */
 const APART: readonly string[] = [
@@ -111,7 +111,10 @@ export class Agreement {
 
   /** Between what waits here to be sent and what another device has sent. */
   differences(db: Database, {record, here}: Arrival): Difference[] {
-    if (!record.deleted) return differencesOf(waitingState(db, record)?.data ?? {}, record.data);
+    if (!record.deleted) {
+      if (here?.deleted) return [['deleted', true, false]];
+      return differencesOf(waitingState(db, record)?.data ?? {}, record.data);
+    }
     const kind = KINDS[record.entity];
     if (!kind || !here?.deleted) return [];
     const ours = this.ofPhone(db, record.entity, versionsSince(db, kind, here.updated_at));

@@ -19,7 +19,8 @@ import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {listTrash} from '#/ledger/trash/trash';
 import {recordNow} from '#/ledger/trash/versions';
-import {clashingRecord, teamHasOutgoing} from '#/sync/capture/state';
+import {teamHasOutgoing} from '#/sync/capture/state';
+import {settledClashes} from '#/sync/pass/rivals/settled-clashes';
 import {diceOf} from '../../../../tests/books/random-bookkeeping';
 import {JPEG} from '../../../../tests/server/pictures';
 import {stockOnObjects, sumOfRecords} from '../../../../tests/sync/expected-records';
@@ -297,7 +298,9 @@ describe.each([
       }
       expect(story(devices.phone)).toMatchObject({outputs: 1, ...outcome});
       expect(story(devices.desk)).toEqual(story(devices.phone));
-      for (const {db, deps} of Object.values(devices)) expect(listTrash(db, deps)).toEqual([]);
+      for (const {db, deps} of Object.values(devices)) {
+        expect([listTrash(db, deps), settledClashes(db)]).toEqual([[], []]);
+      }
     },
   );
 
@@ -330,7 +333,9 @@ describe.each([
       }
       expect(story(devices.phone)).toMatchObject({outputs: 1, ...outcome});
       expect(story(devices.desk)).toEqual(story(devices.phone));
-      for (const {db, deps} of Object.values(devices)) expect(listTrash(db, deps)).toEqual([]);
+      for (const {db, deps} of Object.values(devices)) {
+        expect([listTrash(db, deps), settledClashes(db)]).toEqual([[], []]);
+      }
     },
   );
 
@@ -341,20 +346,27 @@ describe.each([
     ['the address', 'another address'],
     ['the unit', 'the price for the customer'],
     ['the price', 'another price'],
-  ])('the phone corrects %s, the desk %s: the owner decides', async (onPhone, onDesk) => {
-    const {devices, acts} = await openDevices();
-    acts[onPhone](devices.phone);
-    devices.desk.deps.at('2026-05-04T11:00:00.000Z');
-    acts[onDesk](devices.desk);
-    await devices[first].sync();
-    expect(await devices[second].sync()).toMatchObject({kind: 'conflict'});
-  });
+  ])(
+    'the phone corrects %s, the desk %s: the later one stands, and the owner is told',
+    async (onPhone, onDesk) => {
+      const {devices, acts, story} = await openDevices();
+      devices.phone.deps.at('2026-05-04T10:00:00.000Z');
+      acts[onPhone](devices.phone);
+      devices.desk.deps.at('2026-05-04T11:00:00.000Z');
+      acts[onDesk](devices.desk);
+      for (const name of [first, second, first]) {
+        expect(await devices[name].sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+      }
+      expect(story(devices.phone)).toEqual(story(devices.desk));
+      expect(settledClashes(devices[second].db)).toHaveLength(1);
+    },
+  );
 
   test.each([
     ['few', 0],
     ['many', 201],
   ])(
-    'once he has decided on one field or record, the changes of all others stand: %s',
+    'beside a field or record that both have changed, the changes of all others stand: %s',
     async (_, others) => {
       const {devices, acts, story, wishes} = await openDevices();
       const onPhone: Act[] = ['the address and the foreman', '3 sinks', 'the supplier'];
@@ -367,9 +379,9 @@ describe.each([
         }
       }
       wishes(devices[first], others);
-      await devices[first].sync();
-      expect(await devices[second].sync()).toMatchObject({kind: 'conflict'});
-      for (const name of [second, first, second]) await devices[name].sync(true);
+      for (const name of [first, second, first, second]) {
+        expect(await devices[name].sync()).toMatchObject({kind: 'done'});
+      }
       expect(story(devices.phone)).toMatchObject({
         object: ['Мира 1', 'Олег'],
         output: {qty: [4]},
@@ -601,9 +613,8 @@ describe('paint that follows the area by its norm', () => {
     acts['4 l'](phone);
     desk.deps.at('2026-05-04T11:00:00.000Z');
     acts['5 l'](desk);
-    await phone.sync();
-    expect(await desk.sync()).toMatchObject({kind: 'conflict'});
+    for (const device of [phone, desk]) await device.sync();
     const differs = [['used', 'Краска 5\u00a0л', 'Краска 4\u00a0л']];
-    expect(clashingRecord(desk.db)).toMatchObject({entity: 'outputs', differs});
+    expect(settledClashes(desk.db)).toMatchObject([{entity: 'outputs', differs}]);
   });
 });

@@ -9,7 +9,9 @@ import {createMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {createReport} from '#/reports/records/records';
+import {settledClashes} from '#/sync/pass/rivals/settled-clashes';
 import {forgetTeamSync} from '#/sync/pass/step-store';
+import {endTeamWait} from '#/sync/pass/sync-team';
 import {startOver} from '../../../../tests/backup/copies';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {SyncingPhone, Waiting} from '../../../../tests/sync/syncing-phone';
@@ -25,28 +27,28 @@ function endedApp() {
     [waited, limit] = [0, limit + 1];
     return Promise.reject(new Error('The app was ended'));
   };
-  async function settle(device: Pick<SyncingPhone, 'db' | 'sync'>): Promise<void> {
-    expect(await device.sync()).toMatchObject({kind: 'conflict'});
-    await comeThrough(device);
-  }
-  async function comeThrough({db, sync}: Pick<SyncingPhone, 'db' | 'sync'>): Promise<void> {
+  async function comeThrough({db, sync}: Pick<SyncingPhone, 'db' | 'sync'>, isAsked = false) {
     isSettling = true;
     const isDone = () =>
-      sync(true).then(
-        ({kind}) => kind === 'done',
+      sync(isAsked).then(
+        ({kind}) => {
+          expect(kind).not.toBe('conflict');
+          return kind === 'done';
+        },
         () => false,
       );
     while (!(await isDone())) {
       expect(limit).toBeLessThan(50);
       forgetTeamSync(db);
+      endTeamWait(db);
     }
     expect(limit).toBeGreaterThan(10);
   }
-  return {waiting, settle, comeThrough};
+  return {waiting, comeThrough};
 }
 
 test('the later of two corrections stands alone although the app is ended while it settles them', async () => {
-  const {waiting, settle} = endedApp();
+  const {waiting, comeThrough} = endedApp();
   const books = await openSyncingBooks();
   const {site, material, buy, wish, later} = books;
   const material_id = material();
@@ -65,18 +67,19 @@ test('the later of two corrections stands alone although the app is ended while 
   // More than one transaction takes.
   for (let i = 0; i <= 200; i++) wish();
   await books.sync();
-  await settle(desk);
+  await comeThrough(desk);
   await books.sync();
   for (const {db} of [books, desk]) {
     expect(placeQty(db, material_id, site).own).toBe(15);
     expect(column(db, 'SELECT amount FROM cash_ops WHERE deleted_at IS NULL')).toEqual([1500]);
   }
+  expect(settledClashes(desk.db)).toMatchObject([{id: purchase}]);
 });
 
 test.each(['settles it', 'hears of it'])(
   'a device that is overruled takes back what it did to its warehouse although the app is ended while it %s',
   async role => {
-    const {waiting, settle, comeThrough} = endedApp();
+    const {waiting, comeThrough} = endedApp();
     const books = await openSyncingBooks();
     const {site, material, later} = books;
     const material_id = material();
@@ -98,17 +101,13 @@ test.each(['settles it', 'hears of it'])(
     const fillOutbox = () => {
       for (let i = 0; i <= 200; i++) books.wish();
     };
-    if (role === 'settles it') {
-      fillOutbox();
-      await books.sync();
-      await settle(desk);
-    } else {
+    if (role === 'hears of it') {
       await desk.sync();
-      await books.sync(true);
-      fillOutbox();
       await books.sync();
-      await comeThrough(desk);
     }
+    fillOutbox();
+    await books.sync();
+    await comeThrough(desk, role === 'hears of it');
     await books.sync();
     expect(placeQty(books.db, material_id, site).own).toBe(1);
     expect([books, desk].map(({db}) => placeQty(db, material_id, null).own)).toEqual([19, 0]);
@@ -116,7 +115,7 @@ test.each(['settles it', 'hears of it'])(
 );
 
 test('an object that others have gone on with comes back as they left it although the app is ended meanwhile', async () => {
-  const {waiting, settle} = endedApp();
+  const {waiting, comeThrough} = endedApp();
   const books = await openSyncingBooks();
   const {db, deps, object, priced, material, wish, later} = books;
   const shed = object('Сарай');
@@ -135,16 +134,17 @@ test('an object that others have gone on with comes back as they left it althoug
   later(60);
   desk.deps.at(deps.now());
   deleteObject(desk.db, shed, desk.deps);
-  await settle(desk);
+  await comeThrough(desk);
   await books.sync();
   for (const {db} of [books, desk]) {
     expect(getObject(db, shed)).toMatchObject({name: 'Гараж'});
     expect(column(db, 'SELECT price FROM object_works WHERE deleted_at IS NULL')).toEqual([400]);
   }
+  expect(settledClashes(desk.db)).toEqual([]);
 });
 
 test('an object on which something is entered while another device starts over keeps its bills although the app is ended meanwhile', async () => {
-  const {waiting, settle} = endedApp();
+  const {waiting, comeThrough} = endedApp();
   const books = await openSyncingBooks();
   const {db, site, wish, later} = books;
   createReport(db, site, () => [reportLine('Щит')], books.deps);
@@ -159,7 +159,8 @@ test('an object on which something is entered while another device starts over k
   createCashOp(desk.db, {...payment, op_date: DAY, object_id: site}, desk.deps);
   startOver(db);
   await books.sync();
-  await settle(desk);
+  expect(await desk.sync()).toMatchObject({kind: 'conflict'});
+  await comeThrough(desk, true);
   await books.sync();
   for (const {db} of [books, desk]) {
     expect(column(db, 'SELECT name FROM report_lines WHERE deleted_at IS NULL')).toEqual(['Щит']);

@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {untoldDeletions} from '#/sync/pass/versions';
 import {startOver} from '../../../../tests/backup/copies';
 import {pickTrade} from '../../../../tests/sync/picked-trade';
 import type {Acts} from '../../../../tests/sync/three-devices';
@@ -7,6 +8,7 @@ import {listWorkTypes} from '#/ledger/prices/work-types';
 import {deleteWorkType} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
+import {isWiped} from './wiped';
 
 /** What the desk enters, and what is left of it and around it. */
 const ENTRIES: [Acts, object][] = [
@@ -66,9 +68,9 @@ test('a start over leaves a payment that another device has taken off an object 
   expect(story(desk.db)).toMatchObject({money: [500], shed: []});
 });
 
-test('a price that went with its work passes for no start over: the user is asked about the other one', async () => {
+test('a price that went with its work passes for no start over', async () => {
   const {devices, act} = await openDevices();
-  const {phone, desk} = devices as Record<'phone' | 'desk', (typeof devices)[string]>;
+  const phone = devices.phone!;
   act('phone', ['deletes the shed'], 0);
   act('phone', [], 1);
   const [work] = listWorkTypes(phone.db).filter(({name}) => name === 'Щит');
@@ -76,7 +78,6 @@ test('a price that went with its work passes for no start over: the user is aske
   act('phone', [], 2);
   const shed = listTrash(phone.db, phone.deps).find(({kind}) => kind === 'object');
   restoreFromTrash(phone.db, shed!.id, phone.deps);
-  act('desk', ['asks 600 in the shed'], 3);
-  await desk.sync();
-  expect(await phone.sync()).toMatchObject({kind: 'conflict'});
+  const gone = untoldDeletions(phone.db, 'object_works');
+  expect(gone.map(id => isWiped(phone.db, {entity: 'object_works', id}))).toEqual([false]);
 });

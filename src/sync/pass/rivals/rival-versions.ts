@@ -11,9 +11,8 @@ import {putInTrash} from '#/ledger/trash/trash';
 import type {Version} from '#/ledger/trash/versions';
 import {descendants, live, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
-import type {Clash} from '#/sync/capture/state';
 import {withoutCapture} from '#/sync/capture/state';
-import {applyRows, ClashError} from '#/sync/pass/pull/remote-rows';
+import {applyRows} from '#/sync/pass/pull/remote-rows';
 import type {CorrectedPrices} from '#/sync/pass/stock/corrected-prices';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followHeirs, followInWarehouse} from '#/sync/pass/stock/own-warehouse';
@@ -49,16 +48,16 @@ interface Rivals {
   areAlike: boolean;
   /** The server has this side's act, too. */
   isSent: boolean;
-  /** Where both changes may stand: what the user is asked if they can't, unless he has been. */
-  clash?: Clash | null;
+  /** Both changes may stand, where they contradict each other in nothing. */
+  mayJoin: boolean;
 }
 
 /** Two versions that contradict each other in nothing: the one that stands takes over what the `lost` one says. */
 interface Pair {
+  rivals: Rivals;
   lost: string;
   /** When the last of the two was made. */
   at: string;
-  clash?: Clash | null;
   correct: Correction;
 }
 
@@ -89,6 +88,8 @@ export class RivalVersions {
   constructor(
     private readonly deps: ServiceDeps,
     private readonly prices: CorrectedPrices,
+    /** Called where one change gives way to the other. */
+    private readonly tell: (tx: Database, record: RemoteRecord) => void,
   ) {}
 
   /** For a record that has changed on both sides. */
@@ -97,7 +98,8 @@ export class RivalVersions {
     if (!KINDS[entity] || isPart(record) || !deleted || !local.deleted) return false;
     if (carriesNothing(record)) return false;
     if (Date.parse(local.updated_at) === Date.parse(updated_at)) return false;
-    this.found.push({areAlike: false, isSent: false, ...how, record, here: local.updated_at});
+    const others = {areAlike: false, isSent: false, mayJoin: false, ...how};
+    this.found.push({...others, record, here: local.updated_at});
     return true;
   }
 
@@ -129,7 +131,7 @@ export class RivalVersions {
     all: readonly Rivals[],
     places?: TouchedPlaces,
   ): void {
-    const {record, areAlike, isSent, clash} = rivals;
+    const {record, areAlike, isSent, mayJoin} = rivals;
     const {entity, id: old} = record;
     const [here, there] = sidesOf(tx, rivals);
     const lead = Date.parse(here.at) - Date.parse(there.at);
@@ -148,11 +150,9 @@ export class RivalVersions {
     const [stands, gives] = [staying[0], losing[0]];
     const isPair = !joinsHere && !joinsThere && losing.length === 1 && staying.length === 1;
     const correct =
-      clash !== undefined && isPair
-        ? correctionOf(tx, {entity, old, stands: stands!, gives: gives!})
-        : null;
-    if (correct) this.pairs.push({lost: gives!, at: winner.at, clash, correct});
-    else if (clash) throw new ClashError(clash);
+      mayJoin && isPair ? correctionOf(tx, {entity, old, stands: stands!, gives: gives!}) : null;
+    if (correct) this.pairs.push({rivals, lost: gives!, at: winner.at, correct});
+    else if (mayJoin && !areAlike) this.tell(tx, record);
     if (entity === 'purchases' && losing.length > 0) {
       this.prices.note(isWinnerHere ? 'there' : 'here', losing, staying);
     }
@@ -173,7 +173,7 @@ export class RivalVersions {
   /** Once stock is summed, as it is before any edit. */
   correctPairs(tx: Database): void {
     let moment = Date.parse(this.deps.now());
-    for (const {lost, at, clash, correct} of this.pairs.splice(0)) {
+    for (const {rivals, lost, at, correct} of this.pairs.splice(0)) {
       // What an edit has made of a record is found by its moment, which no other may have.
       moment = Math.max(moment, Date.parse(at));
       const now = () => new Date(++moment).toISOString();
@@ -182,7 +182,7 @@ export class RivalVersions {
         tx.delete(trash).where(eq(trash.record_id, lost)).run();
       } catch (error) {
         if (!(error instanceof DomainError)) throw error;
-        if (clash) throw new ClashError(clash);
+        if (!rivals.areAlike) this.tell(tx, rivals.record);
       }
     }
   }

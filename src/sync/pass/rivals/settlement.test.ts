@@ -7,11 +7,12 @@ import {deleteCashOp} from '#/ledger/money/cash';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {listTrash} from '#/ledger/trash/trash';
-import type {Difference} from '#/sync/capture/state';
 import {clashingRecord} from '#/sync/capture/state';
+import type {Difference} from '#/sync/pass/rivals/settled-clashes';
+import {putAwaySettled, settledClashes} from '#/sync/pass/rivals/settled-clashes';
 import {expectRefused} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
-import {column, PULL, PUSH} from '../../../../tests/sync/syncing-books';
+import {column, PUSH} from '../../../../tests/sync/syncing-books';
 import {syncingPhone} from '../../../../tests/sync/syncing-phone';
 import type {Act, Acts, Device, Story} from '../../../../tests/sync/three-devices';
 import {DAY, DONE, openDevices} from '../../../../tests/sync/three-devices';
@@ -120,6 +121,7 @@ describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
     const stopped = await devices[second]!.sync();
     if (stopped.kind !== 'done') {
       expect(stopped).toEqual(CLASH);
+      expect(clashingRecord(devices[second]!.db)).toMatchObject({deleted: true});
       expect(await devices[second]!.sync()).toEqual(CLASH);
       expect(await devices[second]!.sync(true)).toMatchObject(DONE);
     }
@@ -131,20 +133,14 @@ describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
   });
 });
 
-test.each<[Act, Act, boolean, Difference[]]>([
-  ['deletes the shed', 'renames the shed', true, []],
-  ['corrects the payment to 2000', 'corrects the payment to 3000', false, [['amount', 3000, 2000]]],
-  ['deletes the payment', 'corrects the payment to 3000', false, [['deleted', false, true]]],
-  [
-    'takes the payment off the house',
-    'corrects the payment to 2000',
-    false,
-    [['deleted', false, true]],
-  ],
+test.each<[Act, Act, Difference[]]>([
+  ['renames the shed', 'deletes the shed', [['deleted', true, false]]],
+  ['corrects the payment to 2000', 'corrects the payment to 3000', [['amount', 3000, 2000]]],
+  ['deletes the payment', 'corrects the payment to 3000', [['deleted', false, true]]],
+  ['takes the payment off the house', 'corrects the payment to 2000', [['deleted', false, true]]],
   [
     'corrects the output to 2 m',
     'corrects the output to 4 m',
-    false,
     [
       ['total', 1200, 600],
       ['qty', 4, 2],
@@ -154,24 +150,55 @@ test.each<[Act, Act, boolean, Difference[]]>([
   [
     'corrects the purchase to 12 m',
     'corrects the purchase to 15 m',
-    false,
     [
       ['total', 1500, 1200],
       ['qty', 15, 12],
     ],
   ],
-  ['asks 350', 'asks 400', false, [['price', 400, 350]]],
+  ['asks 350', 'asks 400', [['price', 400, 350]]],
 ])(
-  'when the phone %j, the desk is told rightly whether that deletes anything, and what differs',
-  async (...given) => {
-    const [onPhone, onDesk, isDeletion, differs] = given;
+  'when the phone %j and the desk %j, that one is told what differed, until he puts it away',
+  async (onPhone, onDesk, differs) => {
     const {devices, act} = await openDevices();
     const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
     act('phone', [onPhone], 0);
     act('desk', [onDesk], 1);
+    for (const device of [phone, desk, phone, desk]) {
+      expect(await device.sync()).toMatchObject(DONE);
+    }
+    expect([phone, desk].map(({db}) => settledClashes(db))).toMatchObject([[], [{differs}]]);
+    putAwaySettled(desk.db, settledClashes(desk.db)[0]!.id);
+    expect(settledClashes(desk.db)).toEqual([]);
+  },
+);
+
+test.each([
+  ['few', 0],
+  ['many', 201],
+])(
+  'a deletion waits for the user beside an edit that would settle itself: %s',
+  async (_, others) => {
+    const {devices, act, story, wish, expectSameEverywhere} = await openDevices();
+    const {phone, desk, tablet} = devices as Record<'phone' | 'desk' | 'tablet', Device>;
+    act('phone', ['asks 350', 'corrects the payment to 2000', 'deletes the shed'], 0);
+    for (let i = 0; i < others; i++) wish();
+    act('desk', ['asks 400', 'corrects the payment to 3000', 'renames the shed'], 1);
     await phone.sync();
-    expect(await desk.sync()).toEqual(CLASH);
-    expect(clashingRecord(desk.db)).toMatchObject({deleted: isDeletion, differs});
+    const before = story(desk.db);
+    for (let time = 0; time < 2; time++) expect(await desk.sync()).toEqual(CLASH);
+    expect(story(desk.db)).toEqual(before);
+    expect(clashingRecord(desk.db)).toMatchObject({entity: 'objects', deleted: true});
+    expect(settledClashes(desk.db)).toEqual([]);
+
+    expect(await desk.sync(true)).toMatchObject(DONE);
+    for (const device of [phone, tablet]) await device.sync();
+    expect(story(phone.db)).toMatchObject({
+      prices: [400],
+      money: [900, 1000, 3000],
+      shed: ['Баня'],
+    });
+    expectSameEverywhere();
+    expect(settledClashes(desk.db)).toMatchObject([{entity: 'object_works'}, {entity: 'cash_ops'}]);
   },
 );
 
@@ -411,7 +438,6 @@ describe('what both have bought, at the same time by their clocks', () => {
     act('phone', ['buys 5 m', 'asks 350'], 0);
     act('desk', ['buys 5 m', 'asks 400'], 0);
     await phone.sync();
-    expect(await desk.sync()).toEqual(CLASH);
     const expectSettled = async (metres: number[], price: number) => {
       for (const name of ['desk', 'tablet', 'phone']) {
         expect(await devices[name]!.sync()).toMatchObject(DONE);
@@ -424,8 +450,8 @@ describe('what both have bought, at the same time by their clocks', () => {
 
   test('is settled by the next pass when the network was lost', async () => {
     const {desk, standIn, act, expectSettled} = await clashing();
-    standIn.faults.dropRequest(PULL);
-    expect(await desk.sync(true)).toMatchObject({kind: 'retry'});
+    standIn.faults.dropRequest(PUSH);
+    expect(await desk.sync()).toMatchObject({kind: 'retry'});
     act('desk', [], 1);
     await expectSettled([17, 0], 350);
   });
@@ -437,7 +463,7 @@ describe('what both have bought, at the same time by their clocks', () => {
       await phone.sync();
       return pass(request);
     });
-    expect(await desk.sync(true)).toMatchObject(DONE);
+    expect(await desk.sync()).toMatchObject(DONE);
     await expectSettled([15, 0], 350);
   });
 });

@@ -59,8 +59,9 @@ export class Settlement {
         this.keep(tx, record, here);
         if (!waits) touch(tx, record);
       } else if (!waits) continue;
-      else if (this.rivals.note(record, here, {clash: null})) this.postponed.set(record.id, record);
-      else if (!undone.has(here.updated_at) && isLater(here, record)) {
+      else if (this.rivals.note(record, here, {mayJoin: true})) {
+        this.postponed.set(record.id, record);
+      } else if (!undone.has(here.updated_at) && isLater(here, record)) {
         this.keep(tx, record, here);
       } else giveUp(tx, record, here);
     }
