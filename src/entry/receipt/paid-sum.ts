@@ -25,19 +25,23 @@ const UNNOTICED = 0.01;
 
 /**
  * The lines at prices that make the very sum. Prices are whole kopecks, and none makes 100 ₽ of three pieces. So
- * a single piece bears what is missing, or the line that costs most is booked at two prices, a kopeck apart.
+ * a single piece bears what is missing, or the line that costs most is booked at two prices, a kopeck apart. So is each
+ * whose own sum of the `amounts` its price doesn't make.
  */
-export function makingSum<Line extends PricedLine>(lines: readonly Line[], paid: Money): Line[] {
-  const amounts = lines.map(amountOf);
+export function makingSum<Line extends PricedLine>(
+  lines: readonly Line[],
+  paid: Money,
+  amounts: readonly Money[] = lines.map(amountOf),
+): Line[] {
   const missing = paid - sumKopecks(amounts);
-  if (missing === 0) return [...lines];
   const single = amounts.filter(
     (amount, index) => lines[index]!.qty <= 1 && Math.abs(missing) <= amount * UNNOTICED,
   );
   const most = amounts.indexOf(Math.max(...(single.length > 0 ? single : amounts)));
-  return lines.flatMap((line, index) =>
-    index === most ? atTwoPrices(line, amounts[index]! + missing) : line,
-  );
+  return lines.flatMap((line, index) => {
+    const amount = amounts[index]! + (index === most ? missing : 0);
+    return amount === amountOf(line) ? line : atTwoPrices(line, amount);
+  });
 }
 
 function atTwoPrices<Line extends PricedLine>(line: Line, amount: Money): Line[] {

@@ -344,6 +344,34 @@ describe('a job', () => {
     expect(targets()).toEqual([fitting, valve, clip.id]);
   });
 
+  test.each([
+    ['rounded off', 9254_00],
+    ['paid to the kopeck', 9254_50],
+  ])('takes delivery for no material later, though the shop’s sum was %s', (_, total) => {
+    const books = openBooks();
+    const {db, deps, material} = books;
+    const [pipe, plaster] = [material({unit: 'шт'}), material({name: 'Штукатурка', unit: 'кг'})];
+    const pack = {name: 'Ротбанд 30 кг', qty: 10, unit: 'мешок', price: 475_45};
+    const delivery = receiptItem({name: 'Доставка', qty: 1, price: 1300_00});
+    const items = [
+      receiptItem({name: 'Труба PPR 20', price: 320_00, material_match: pipe}),
+      receiptItem({...pack, material_match: plaster}),
+      delivery,
+    ];
+    const read = (result: Partial<ReceiptResult>) => {
+      const id = recognised(books, captured(books, {photos: ['1']}), result);
+      const {fields} = openForm(readReceipt(db, openJobReceipt(getJob(db, id))!), '2026-03-10')!;
+      return {id, lines: fields.lines};
+    };
+    const {id, lines} = read({items, total});
+    const input = receiptInput(entry([...lines]), 'document', total);
+    const kilos = input.items.filter(line => line.material_id === plaster);
+    expect(kilos).toHaveLength(2);
+    postJobReceipt(db, id, input, deps);
+    const again = read({items: [receiptItem(pack), {...delivery, amount: 600_00, price: 600_00}]});
+    expect(again.lines.map(({target}) => target)).toEqual([plaster, 'expense']);
+  });
+
   test('knows a pack of clamps that was counted before', () => {
     const books = openBooks();
     const {db, deps} = books;

@@ -76,12 +76,12 @@ export function receiptInput(
   if (goods.length + expenses.length === 0) throw new DomainError('Нет позиций для прихода');
   const total = fromCustomer ? null : paidFor(taken, printed);
   const paid = total === null ? null : total - sumKopecks(expenses.map(({amount}) => amount));
+  const priced = goods.map(purchaseLine);
   // What 240 kilos don't make of the sum of their sacks is no matter of other lines.
-  const priced = goods.flatMap(line => {
-    const own = [purchaseLine(line)];
-    return paid !== null && isRecounted(line) ? makingSum(own, paidForLine(line)) : own;
-  });
-  const items = paid === null ? priced : makingSum(priced, paid);
+  const amounts = goods.map((line, at) =>
+    isRecounted(line) ? paidForLine(line) : amountOf([priced[at]!]),
+  );
+  const items = paid === null ? priced : makingSum(priced, paid, amounts);
   return {
     supplier,
     doc_date: docDate,

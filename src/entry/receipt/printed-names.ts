@@ -1,10 +1,13 @@
 import {and, eq, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {purchaseItems, purchases} from '#/db/schema/ledger';
+import {findRow} from '#/db/find-row';
+import {isOneOf} from '#/db/one-of';
+import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
 import {groupBy, namesakeKey, nearestKopeck} from '#/domain';
+import {expensesOf} from '#/ledger/buying/purchases';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import {atOnePrice} from './paid-sum';
 
@@ -36,20 +39,26 @@ const latestReceipts = (db: Database) =>
 /** A line is known by its sum; those that were booked at another one stand in the order of the paper. */
 function cardsOf(db: Database, receipt: string): [name: string, card: string][] {
   const {id, llm_raw, deleted_at} = purchases;
-  const read = db.select({llm_raw}).from(purchases).where(eq(id, receipt));
+  const whole = findRow(db, purchases, receipt)!;
   // Its lines may have gone to several places.
   const parts = db
     .select({id})
     .from(purchases)
-    .where(and(eq(llm_raw, read), isNull(deleted_at)));
+    .where(and(eq(llm_raw, whole.llm_raw!), isNull(deleted_at)));
   const items = db
     .select()
     .from(purchaseItems)
     .where(and(inArray(purchaseItems.purchase_id, parts), isNull(purchaseItems.deleted_at)))
     .orderBy(storageOrder(purchaseItems))
     .all();
-  const {data} = ReceiptResultSchema.safeParse(storedJson(read.all()[0]?.llm_raw));
-  const printed = (data?.items ?? []).map(({name, amount}) => ({name, sum: amount}));
+  const {data} = ReceiptResultSchema.safeParse(storedJson(whole.llm_raw));
+  // Delivery and a drill went to no card.
+  const ofExpenses = isOneOf(cashOps.id, expensesOf(db, whole.created_at));
+  const expenses = db.select({note: cashOps.note}).from(cashOps).where(ofExpenses).all();
+  const spentOn = new Set(expenses.map(({note}) => keyOf(note ?? '')));
+  const printed = (data?.items ?? [])
+    .filter(({name}) => !spentOn.has(keyOf(name)))
+    .map(({name, amount}) => ({name, sum: amount}));
   const booked = atOnePrice(items).map(({material_id, qty, price}) => {
     return {material_id, sum: nearestKopeck(qty * price)};
   });
