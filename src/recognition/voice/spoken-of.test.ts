@@ -94,6 +94,20 @@ test('as much again follows the day to its object, but for what he has typed', (
   expect(day.shown()).toEqual(['Гараж', 'Холл', '7 по 350']);
 });
 
+test('as much again is all of the day before in that room, and of today what he told last', () => {
+  const {socket, dictate, book, asMuch} = openAsMuch();
+  const tell = (at: string, works: Told, room = 'Ванная') =>
+    book(dictate(`2026-03-${at}:00:00.000Z`, works, [], {room})());
+  tell('08T10', [[socket, 40]]);
+  tell('09T09', [[socket, 30]], 'Кухня');
+  tell('09T10', [[socket, 5], [socket, 2, {is_further: true}]]); // prettier-ignore
+  tell('09T17', [[socket, 3, {is_further: true}]]);
+  expect(asMuch('2026-03-10T09:00:00.000Z').open().start.items[0]!.qty).toBe('10');
+  tell('10T10', [[socket, 8]]);
+  tell('10T12', [[socket, 6, {is_further: true}], [socket, 1, {is_further: true}]]); // prettier-ignore
+  expect(asMuch('2026-03-10T17:00:00.000Z').open().start.items[0]!.qty).toBe('7');
+});
+
 test('as much again is nothing of yesterday where he told of it elsewhere since', () => {
   const {garage, socket, garageSocket, dictate, book, asMuch} = openAsMuch();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 22]], [])());

@@ -64,10 +64,24 @@ export function spokenOfAhead(db: Database, dictation: Dictation, line: VoiceWor
   });
 }
 
-/** In the room that he has named, if he has. */
-function lastTime(db: Database, dictation: Dictation, line: VoiceWorkLine): ToldSoFar | undefined {
+/** In the room that he has named, if he has: of today his last telling, and of a day before all that was done there. */
+function lastTime(
+  db: Database,
+  dictation: Dictation,
+  line: VoiceWorkLine,
+): Pick<ToldSoFar, 'told_at' | 'qty'> | undefined {
   const {room = dictation.result.room} = line;
-  return spokenOf(db, dictation, line, room).find(one => !room || isSameRoom(one.room, room));
+  const told = spokenOf(db, dictation, line, room).filter(
+    one => !room || isSameRoom(one.room, room),
+  );
+  const [last] = told;
+  if (!last) return undefined;
+  const isBefore = last.day < dictation.start.date;
+  const portions = told.filter(
+    ({id, day, room: there}) =>
+      id === last.id || (isBefore && day === last.day && isSameRoom(there, last.room)),
+  );
+  return {told_at: last.told_at, qty: totalQty(portions)};
 }
 
 /** Who doesn't name a volume may still have to measure it. */
