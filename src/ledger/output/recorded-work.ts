@@ -41,7 +41,7 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   said_at?: string;
   /** Entered together with the work of other rooms. */
   is_part?: boolean;
-  /** Done on top of what was told before it, so that only what was told later may have it. */
+  /** Done on top of what was told before it, so that only what was told later may have it. Unset for both. */
   is_further?: boolean;
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
@@ -65,8 +65,8 @@ export type WorkAhead = Entry & OutputDetails;
 
 /** What stands in the books already of the work that is to be entered. */
 export interface RecordedWork extends Pick<NewWork, 'note'> {
-  /** Of what was done on top. */
-  is_further: boolean;
+  /** Of what was done on top alone, or of all but that. Unset for both. */
+  is_further?: boolean;
   records: readonly string[];
   /** Of the first record. */
   total: Money;
@@ -136,7 +136,10 @@ function worksAgain(
   const there = isLater ? withoutFurther(db, record) : volumes(record);
   const works = record.items.filter(({object_work_id: id}) => here.has(id) && there.get(id)! > 0);
   if (works.length === 0) return [];
-  const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
+  // Another telling may have in one what this has in two.
+  const all = volumes(record);
+  const isSame = ({object_work_id: id}: WorkVolume) =>
+    [there, all].some(sums => sums.get(id) === here.get(id));
   const sides = [record.items, entered.items];
   if (record.work_date === entered.work_date) {
     // With less of a work, what was told later on the same day is a further portion, whichever is booked first.
@@ -280,6 +283,17 @@ function withoutFurther(db: Database, record: WorkAhead): Sums {
   return new Map([...volumes(record)].map(([id, qty]) => [id, before(id, qty)]));
 }
 
+/** Whether he has told of it again since, and then had in it what was done `onTop`, too. */
+export function isToldWhole(db: Database, entered: NewWork, onTop: readonly WorkVolume[]): boolean {
+  const since = recordsOf(db, entered).found.filter(({isLater}) => isLater);
+  const there = volumes({items: since.flatMap(({items}) => items), writeoffs: []});
+  const here = volumes(entered);
+  return [...volumes({items: onTop, writeoffs: []})].every(([id, more]) => {
+    const [told, whole] = [there.get(id) ?? 0, here.get(id)!];
+    return told !== roundQty(whole - more) && isMeasured(told, whole);
+  });
+}
+
 export function recordedWork(db: Database, entered: NewWork): RecordedWork | null {
   const {found, besides} = recordsOf(db, entered);
   const [first] = found;
@@ -308,7 +322,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
       : found.flatMap(one => one.writeoffs.flatMap(line => growthOf(line.material_id, line)));
   return {
     note: entered.note,
-    is_further: entered.is_further ?? false,
+    is_further: entered.is_further,
     records: found.map(({record}) => record.id),
     total: first.record.total,
     text: [

@@ -22,7 +22,7 @@ import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-ed
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, qtyByMaterial} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
-import {recordedWork} from '#/ledger/output/recorded-work';
+import {isToldWhole, recordedWork} from '#/ledger/output/recorded-work';
 import {inItsRooms, isOtherRoom} from '#/ledger/output/same-room';
 import {
   beyondSpent,
@@ -101,7 +101,7 @@ export function saidWork(
   const totals = (lines: readonly (VoiceWorkLine | VoiceWriteoffLine)[]) =>
     lines.filter(line => line.isTotal).map(cardOf);
   const used = totals(draft.writeoffs);
-  return rooms.flatMap(({items, ...told}) => {
+  return rooms.flatMap(({items, ...told}): NewWork | NewWork[] => {
     const day = {
       ...told,
       object_id: object.id,
@@ -116,9 +116,10 @@ export function saidWork(
       items.filter(({isFurther = false}) => isFurther === is),
     ) as [VoiceWorkLine[], VoiceWorkLine[]];
     const in_all = qtyByMaterial(usedMaterial({writeoffs: forAll}));
-    const work = {...day, items: workOf(rest), totals: [...totals(items), ...used], in_all};
+    const work = {...day, items: workOf(items), totals: [...totals(items), ...used], in_all};
     const onTop = {...day, items: workOf(further), writeoffs: [], is_further: true};
-    return further.length > 0 ? [work, onTop] : work;
+    if (further.length === 0 || isToldWhole(db, work, onTop.items)) return work;
+    return [{...work, items: workOf(rest), is_further: false}, onTop];
   });
 }
 

@@ -196,7 +196,7 @@ export function withoutRecorded(
   {note: room, is_further, records, again, hasOtherRooms}: RecordedWork,
 ): VoiceConfirmDraft {
   const isMeant = ({isFurther = false, room: told = draft.note}: VoiceWorkLine) =>
-    isFurther === is_further && (hasOtherRooms || roomKey(told) === roomKey(room));
+    isFurther === (is_further ?? isFurther) && (hasOtherRooms || roomKey(told) === roomKey(room));
   const items = onlyNew(draft.items, again, line => (isMeant(line) ? line.work_match : null));
   const changed = withWorks(db, draft, items);
   const writeoffs = onlyNew(changed.writeoffs, again, line =>

@@ -341,6 +341,26 @@ test('a noon that is booked after its evening is known there, though the evening
   expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!))).toBe(false);
 });
 
+test.each<[string, evening: Told[0][1][], left: string[]]>([
+  ['as one', [25], []],
+  ['as one that is rounded', [24], []],
+  ['as two, too', [18, 7], []],
+  ['without the second', [18], ['7']],
+  ['without the first', [7], ['18']],
+])('two portions of noon that are booked after their evening are known there: told %s', (_, evening, left) => {
+  const {db, socket, breaker, dictate, asked, book} = openToldDays();
+  const portions = (qtys: readonly number[]): Told =>
+    qtys.map((qty, at) => [socket, qty, {is_further: at > 0}]);
+  const room = 'Спальня';
+  const noon = dictate('2026-03-10T10:00:00.000Z', [...portions([18, 7]), [breaker, 1]], [], {room});
+  book(dictate('2026-03-10T17:00:00.000Z', portions(evening), [], {room})());
+  const day = noon();
+  const recorded = asked(day);
+  const rest = recorded ? withoutRecorded(db, day.start, recorded) : day.start;
+  expect(included(rest.items).map(({qty}) => qty)).toEqual([...left, '1']);
+  expect(asked(day, rest)).toBeNull();
+}); // prettier-ignore
+
 test('an evening that tells the first portion of noon again is known there, though noon had more of it', () => {
   const {db, socket, cable, dictate, asked, book} = openToldDays();
   const noon: Told = [[socket, 18], [socket, 7, {is_further: true}]]; // prettier-ignore
