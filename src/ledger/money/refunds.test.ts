@@ -6,6 +6,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {enqueueJob} from '#/ledger/jobs/jobs';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {unbilledExpenses} from '#/reports/lines/expenses';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import type {CashInput} from './cash';
 import {createCashOp, listCashOps} from './cash';
@@ -49,6 +50,9 @@ test.each<[string, Partial<CashInput>, boolean]>([
   ['before he had paid', {op_date: '2026-03-09'}, false],
   ['of no object', {object_id: null}, false],
   ['his change', {amount: 800_00, note: 'Сдачу восемьсот ей отдала'}, true],
+  ['his change, by its name alone', {amount: 800_00, note: 'сдача'}, true],
+  ['his change, with whom it went to', {amount: 800_00, note: 'сдача Ирине'}, true],
+  ['the handing over', {amount: 800_00, note: 'Сдача объекта Ирине'}, false],
   ['a part, by its note', {amount: 5_000_00, note: 'вернула заказчику часть задатка'}, true],
   ['a whole payment, by its note', {amount: 20_900_00, note: 'вернул из аванса'}, true],
   [
@@ -68,6 +72,19 @@ test.each<[string, Partial<CashInput>, boolean]>([
   const {db, site} = openOverpaid();
   const op = {...EXPENSE, object_id: site, ...change};
   expect(refundsAmong(db, [op])).toEqual(expected ? [op] : []);
+});
+
+test.each([
+  ['сдача', true],
+  ['Сдача Юлии с семи тысяч', true],
+  ['Отдал Юле сдачу', true],
+  ['Сдача квартиры Юле', false],
+  ['Уборка на сдачу', false],
+])('no customer pays for what went back to him: «%s» is that: %s', (note, isBack) => {
+  const {db, site, deps} = openOverpaid();
+  createCashOp(db, {...EXPENSE, amount: 100_00, object_id: site, note}, deps);
+  const march = {from: '2026-03-01', to: '2026-03-31'};
+  expect(unbilledExpenses(db, site, march, [])).toHaveLength(isBack ? 0 : 1);
 });
 
 test('the delivery on a receipt, for which the customer has paid ahead, is no refund', () => {

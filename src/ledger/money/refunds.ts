@@ -114,12 +114,18 @@ export function paidForMaterial(
 }
 
 /** No change is what a shop gives back, nor the day of handing over: «отдал за уборку на сдачу объекта». */
-const GIVEN_BACK = [
+const CHANGE = [
   /(?<!на )сдачу.*(отда|верну(?!ли))|(отда|верну(?!ли)).*(?<!на )сдачу/i,
-  /(возвра|верну(?!ли)).*(заказчи|аванс|задат|предоплат|переплат)/i,
+  // «Сдача» goes to somebody: «сдача Юле», and not «сдача объекта».
+  /^\s*сдача(?:\s*$|\s+\p{L}*(?:[уюе]|ии)(?!\p{L}))/iu,
 ];
 
-export const isReturn = (note: string): boolean => /возвра|верну(?!ли)/i.test(note);
+const isChange = (note: string): boolean => CHANGE.some(words => words.test(note));
+
+const ADVANCE_BACK = /(возвра|верну(?!ли)).*(заказчи|аванс|задат|предоплат|переплат)/i;
+
+export const isReturn = (note: string): boolean =>
+  /возвра|верну(?!ли)/i.test(note) || isChange(note);
 
 /** Whether the comment names the customer of the object. */
 export const namesCustomer = (
@@ -129,7 +135,8 @@ export const namesCustomer = (
 ): boolean => nameScore(note ?? '', findRow(db, objects, objectId ?? '')?.customer_name ?? '') > 0;
 
 const isGivenTo = (db: Database, objectId: string, note: string): boolean =>
-  GIVEN_BACK.some(words => words.test(note)) ||
+  isChange(note) ||
+  ADVANCE_BACK.test(note) ||
   (isReturn(note) && namesCustomer(db, objectId, note));
 
 const isPerhapsRefund = ({kind, category}: Expense): boolean =>
