@@ -302,6 +302,25 @@ test.each([
   },
 );
 
+test.each([
+  ['Прокладка кабеля', '2026-03-11', false],
+  ['Прокладка кабеля', '2026-04-02', false],
+  ['Установка розетки', '2026-03-11', true],
+  ['Установка розетки', '2026-04-02', true],
+  ['Замена розетки', '2026-04-02', true],
+])(
+  'sockets that were forgotten with their work may stand with a later one: «%s», %s: asked after %s',
+  (name, day, asked) => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks();
+    const socket = material({name: 'Розетка Schneider', unit: 'шт'});
+    work(priced('Установка розетки', 400_00), 10, '2026-03-10');
+    deps.at('2026-03-11T09:00:00.000Z');
+    buy(socket, 30, 390_00, null, {doc_date: '2026-03-11'});
+    work(priced(name, 100_00), 10, day, {writeoffs: [{material_id: socket, qty: 10}]});
+    expect(lyingMaterial(db, site, MARCH)).toHaveLength(asked ? 1 : 0);
+  },
+);
+
 function plastered(name: string) {
   const books = openReportBooks();
   const {db, deps, site, material, buy, priced, work} = books;

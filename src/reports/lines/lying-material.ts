@@ -1,4 +1,4 @@
-import {and, between, eq, gt, isNull, lte, max, sql} from 'drizzle-orm';
+import {and, between, eq, gt, isNull, max, sql} from 'drizzle-orm';
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {materials, outputs, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
@@ -21,6 +21,7 @@ import {
   totalQty,
   unitsAgree,
 } from '#/domain';
+import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {awaitedFromCustomer, isWished} from '#/ledger/buying/buy-list';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
@@ -259,7 +260,12 @@ const LATELY = 30;
  * their own sockets and mixers, but hardly where the user has lately bought some or put in his.
  */
 function storedMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
-  const done = isAskedAfter(db, objectId) ? workWithoutNorm(db, objectId, period.to) : [];
+  const ofObject = and(eq(outputs.object_id, objectId), isNull(outputs.deleted_at));
+  const worked = isAskedAfter(db, objectId) ? worksDone(db, ofObject) : [];
+  const done = withoutNorm(
+    db,
+    worked.filter(({date}) => date <= period.to),
+  );
   if (!done.some(({date}) => date >= period.from)) return null;
   const spent = periodWriteoffs(db, objectId, {from: done[0]!.date, to: '9999-12-31'});
   const lying = [
@@ -273,12 +279,17 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   const had = [...boughtForStock(db, period), ...taken.map(one => ({...one, hadBy: one.date}))];
   const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const used = alikeMaterials(name, spent);
-    // What was written off later may have been used up by all the work till then, but sockets go with that of their day.
+    // What was written off later may have been used up by all the work till then, but sockets go with that of their day
+    // if it has put in any.
+    const ofTheirDay = used.filter(
+      one =>
+        one.output_id &&
+        countsAs('шт', one.unit) &&
+        worked.some(work => work.date === one.date && isPutInBy(work, one)),
+    );
     const silent = works.filter(
       ({date}) =>
-        !used.some(one =>
-          one.output_id && countsAs('шт', one.unit) ? one.date === date : one.date >= date,
-        ),
+        !used.some(one => (ofTheirDay.includes(one) ? one.date === date : one.date >= date)),
     );
     const there = alikeMaterials(name, lying);
     // Pieces run short once more were put in, and so does what the customer has brought.
@@ -344,9 +355,12 @@ function boughtForStock(db: Database, {from, to}: Period) {
     });
 }
 
-function workWithoutNorm(db: Database, objectId: string, to: string) {
-  const isMeant = and(eq(outputs.object_id, objectId), lte(outputs.work_date, to));
-  const done = worksDone(db, and(isMeant, isNull(outputs.deleted_at)));
+type WorkDone = ReturnType<typeof worksDone>[number];
+
+const isPutInBy = (work: WorkDone, part: PeriodWriteoff): boolean =>
+  !isTakenOut(work.name) && alikeMaterials(work.name, [part]).length > 0;
+
+function withoutNorm(db: Database, done: readonly WorkDone[]): WorkDone[] {
   const normed = worksWithOwnNorm(db, [...new Set(done.map(({source_id}) => source_id))]);
   return done.filter(({source_id, name}) => !normed.has(source_id) && !isTakenOut(name));
 }
