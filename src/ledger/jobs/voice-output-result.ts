@@ -92,6 +92,8 @@ const ToldSumSchema = z.preprocess(
     is_expense: orUnread(z.boolean(), false).optional(),
     /** For which he has spent it, if not all that he told is of that object, or which the customer has paid for. */
     site: Read.textIfAny.optional(),
+    /** Told with work of several objects, and for none of them. */
+    is_for_none: orUnread(z.boolean(), false).optional(),
     /** By name: «Марина аванс дала». */
     payer: Read.textIfAny.optional(),
     /** «Катя оплатила счёт»: as much as that was. */

@@ -237,7 +237,15 @@ export function siteOfMoney(
   if (site) return siteTold(db, site, here);
   // Who settles up on a finished one gives money back there.
   const sites = /верну/i.test(words) ? payingSites(db, here) : listObjects(db);
-  return siteMeant(spentOn, here, sites) ?? here;
+  return siteMeant(spentOn, here, sites) ?? (sum.is_for_none ? null : here);
+}
+
+/** Among work of several objects, of which each was named: clips for the warehouse, and petrol. */
+export function isForNone(db: Database, told: ToldMoney, sum: ToldSum): boolean {
+  const isSpent = told === 'bought' || sum.is_expense;
+  const isOfOld = sum.is_return || sum.was_sum || sum.items?.some(line => line.is_correction);
+  if (!isSpent || isOfOld || sum.site) return false;
+  return siteOfMoney(db, told, {...sum, is_for_none: true}, {id: ''}) === null;
 }
 
 /**
@@ -255,6 +263,6 @@ export function placeOfMoney(
   const meant = siteOfTelling(db, dictation, draft);
   const site = siteOfMoney(db, told, sum, meant ?? object);
   if (site && (meant || site !== object)) return {objectId: site.id};
-  const isForStock = told === 'bought' && !site;
-  return {site: sum.site ?? (meant || isForStock ? null : result.site)};
+  const isOfNone = !site && (told === 'bought' || sum.is_for_none);
+  return {site: sum.site ?? (meant || isOfNone ? null : result.site)};
 }

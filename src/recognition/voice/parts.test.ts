@@ -25,6 +25,7 @@ import {postDictation} from './booking';
 import {toldBefore} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
+import type {ToldMoney} from './draft';
 import {hasUnbooked, included, writtenOff} from './draft';
 import {withoutRecorded} from './followed-writeoffs';
 import {moveDictation, placeOfMoney} from './other-object';
@@ -309,6 +310,24 @@ test('what was bought for an object is told with its work', () => {
     ['Дом', ['взял клей']],
     ['Гараж', ['взял мешок']],
   ]);
+});
+
+test.each<[string, ToldMoney, object, boolean]>([
+  ['a purchase for the warehouse', 'bought', {words: 'затирки четыре пачки'}, false],
+  ['petrol of no object', 'paid', {words: 'бензин', is_expense: true}, false],
+  ['what he names in passing', 'bought', {words: 'Нине затирку взял'}, true],
+  ['what he took back to the shop', 'bought', {words: 'плитку сдал', is_return: true}, true],
+])('after work that names each of its objects, what names none is %s', (_, what, said, isHers) => {
+  const books = openToldDays();
+  const hers = books.object('Лесная 9', {customer_name: 'Нина'});
+  const sites = ['у Нины', GARAGE];
+  const works = sites.map((site, at): Told[0] => [books.socket, at + 1, {site}]);
+  const told = {[what]: [{sum: 600_00, ...said}]};
+  const all = days(books, books.dictate(NOW, works, [], told, hers)());
+  const places = all.flatMap(day =>
+    (day.result[what] ?? []).map(sum => placeOfMoney(books.db, day, {}, what, sum)),
+  );
+  expect(places).toEqual([isHers ? {objectId: hers} : {site: null}]);
 });
 
 test('what each new customer has paid is told with his own work', () => {

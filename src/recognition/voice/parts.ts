@@ -39,7 +39,7 @@ import {allSites, isStranger, wasCalledSo} from '#/ledger/output/told-site';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldMoney} from './draft';
-import {listToldWorks, siteOfMoney, worksThere} from './other-object';
+import {isForNone, listToldWorks, siteOfMoney, worksThere} from './other-object';
 import {shareOf} from './shared-material';
 
 type Work = VoiceOutputResult['items'][number];
@@ -249,6 +249,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const paidOn = isSeveral || !told.work_date ? (told.work_date ?? saidOn) : null;
   const placeOf = ({site_id, unknown_site}: Part) => unknown_site ?? site_id;
   const places = new Set(parts.map(placeOf));
+  const isEachNamed = places.size > 1 && told.items.every(({site}) => site);
   const newSites = [...new Set(parts.flatMap(part => part.unknown_site ?? []))].map(id => {
     return {id, name: `«${id}»`, customer_name: null, address: null, status: 'active' as const};
   });
@@ -286,7 +287,11 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
         own
           .filter(sum => sum.what === what)
           // When a corrected one was paid, he hasn't said.
-          .map(({one}) => ({...one, day: one.day ?? (one.was_sum ? null : paidOn)}));
+          .map(({one}) => ({
+            ...one,
+            day: one.day ?? (one.was_sum ? null : paidOn),
+            ...(isEachNamed && isForNone(db, what, one) && {is_for_none: true}),
+          }));
       const sums_elsewhere = sums.flatMap(sum =>
         sum.one.sum && !own.includes(sum) ? {sum: sum.one.sum, object_id: sum.part.site_id} : [],
       );
