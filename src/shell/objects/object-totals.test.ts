@@ -47,8 +47,8 @@ test.each([
   [0, 600_00, 'долга пока нет'],
   [-100_00, 600_00, 'мы должны'],
   [100_00, 0, 'долг нам'],
-  [99_99, 0, 'рассчитались'],
-  [-99_99, 0, 'рассчитались'],
+  [72_00, 0, 'долг нам'],
+  [-12, 0, 'мы должны'],
 ])('a debt of %d beside %d of unbilled work: %s', (debt, unbilled, caption) => {
   expect(debtCaption({debt, due: unbilled, received: 0})).toBe(caption);
 });

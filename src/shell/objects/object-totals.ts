@@ -27,7 +27,7 @@ interface Standing {
 
 /** What isn't billed yet is no debt, but neither is it settled unless the customer has paid for it. */
 export function debtCaption({debt, due, received}: Standing): string {
-  if (isWorthReminding(Math.abs(debt))) return debt > 0 ? 'долг нам' : 'мы должны';
+  if (debt !== 0) return debt > 0 ? 'долг нам' : 'мы должны';
   return isWorthReminding(kopecks(due - received)) ? 'долга пока нет' : 'рассчитались';
 }
 
