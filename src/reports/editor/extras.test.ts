@@ -14,6 +14,7 @@ import {
   alreadyPaid,
   countedAlready,
   isJobOver,
+  paidAsPrice,
   listExtraChoices,
   paidBeyondBills,
   rememberExtra,
@@ -155,4 +156,23 @@ it.each<[string, {paid?: string[]; works?: string[]; isDone?: boolean}, boolean]
   if (isDone) setObjectStatus(db, site, 'done', deps);
   expect(isJobOver(db, site, MARCH)).toBe(isOver);
   expect(roundedUp(3_500_00, 1_200_00, isOver)).toBe(isOver ? 2_300_00 : 0);
+});
+
+it.each<[string, [day: string, sum: number, note?: string][], price: number, isDone?: boolean]>([
+  ['nothing said', [['2026-03-02', 60_000_00]], 15_000_00],
+  ['an advance', [['2026-03-02', 60_000_00, 'аванс']], 0],
+  ['an advance on the day of the work', [['2026-03-10', 60_000_00, 'Аванс']], 0],
+  ['a little more after it', [['2026-03-02', 58_000_00, 'аванс'], ['2026-03-11', 2_000_00]], 0], // prettier-ignore
+  ['a rest that was rounded up', [['2026-03-02', 30_000_00, 'аванс'], ['2026-03-11', 16_000_00]], 1_000_00], // prettier-ignore
+  ['an advance, and no more work', [['2026-03-02', 60_000_00, 'аванс']], 15_000_00, true],
+])('takes no advance for the price of everything: %s', (_, payments, price, isDone = false) => {
+  const {db, deps, site, priced, work} = openReportBooks();
+  work(priced('Штукатурка стен', 600_00, 'м²'), 75);
+  for (const [op_date, amount, note] of payments) {
+    const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
+    createCashOp(db, {...payment, op_date, amount, ...(note && {note})}, deps);
+  }
+  if (isDone) setObjectStatus(db, site, 'done', deps);
+  const paid = paidBeyondBills(db, site);
+  expect(paidAsPrice(db, site, MARCH, {paid, billed: 45_000_00})).toBe(price);
 });

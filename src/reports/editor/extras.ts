@@ -1,4 +1,4 @@
-import {and, between, eq, isNull} from 'drizzle-orm';
+import {and, between, desc, eq, isNull} from 'drizzle-orm';
 import {ReportExtrasSchema} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -12,6 +12,7 @@ import {formatRub, isWorthReminding, kopecks, lineAmount, sentTotal} from '#/dom
 import {reportPayments} from '#/ledger/bills/billing';
 import {amountToStore} from '#/ledger/limits';
 import {isCustomerPayment, receivedByObject} from '#/ledger/money/cash';
+import {isToldAsAdvance} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getObject} from '#/ledger/objects/objects';
 
@@ -130,6 +131,17 @@ export function alreadyPaid(db: Database, {id, object_id}: {id: string; object_i
   return isAnotherOpen ? 0 : kopecks(paid + Math.max(0, beyond));
 }
 
+/** What the customer has paid on the object in these days, the latest first. */
+export const paymentsIn = (db: Database, objectId: string, {from, to}: Period) =>
+  db
+    .select()
+    .from(cashOps)
+    .where(
+      and(isCustomerPayment, eq(cashOps.object_id, objectId), between(cashOps.op_date, from, to)),
+    )
+    .orderBy(desc(cashOps.op_date), desc(cashOps.created_at))
+    .all();
+
 /** Whether the customer pays for no work to come: the object is finished, or each visit was paid on its day. */
 export function isJobOver(db: Database, objectId: string, period: Period): boolean {
   if (getObject(db, objectId)?.status !== 'active') return true;
@@ -139,13 +151,8 @@ export function isJobOver(db: Database, objectId: string, period: Period): boole
     .from(outputs)
     .where(and(eq(object_id, objectId), isNull(deleted_at), between(day, period.from, period.to)))
     .all();
-  const {op_date, object_id: paidFor} = cashOps;
-  const payments = db
-    .selectDistinct({op_date})
-    .from(cashOps)
-    .where(and(isCustomerPayment, eq(paidFor, objectId), between(op_date, period.from, period.to)))
-    .all();
-  const paidOn = new Set(payments.map(payment => payment.op_date));
+  const payments = paymentsIn(db, objectId, period).filter(op => !isToldAsAdvance(op));
+  const paidOn = new Set(payments.map(({op_date}) => op_date));
   return visits.length > 0 && visits.every(visit => paidOn.has(visit.day));
 }
 
@@ -154,6 +161,25 @@ export function roundedUp(paid: Money, billed: Money, isOver = false): Money {
   const beyond = kopecks(paid - billed);
   const isPrice = isOver ? billed > 0 : beyond <= billed * LARGEST_ROUNDING;
   return isWorthReminding(beyond) && isPrice ? beyond : 0;
+}
+
+/** The same of a bill of these days, without what he has called an advance: as long as work goes on, it is one. */
+export function paidAsPrice(
+  db: Database,
+  objectId: string,
+  period: Period,
+  {paid, billed, paidOn = '9999-12-31'}: {paid: Money; billed: Money; paidOn?: string},
+): Money {
+  const isOver = isJobOver(db, objectId, period);
+  const beyond = roundedUp(paid, billed, isOver);
+  if (isOver || beyond === 0) return beyond;
+  let rest = beyond;
+  for (const payment of paymentsIn(db, objectId, {from: '0001-01-01', to: paidOn})) {
+    if (rest <= 0) break;
+    if (isToldAsAdvance(payment)) return 0;
+    rest -= payment.amount;
+  }
+  return beyond;
 }
 
 /** What the customer has paid comes off his debt by itself; a line of it would lower the bill as well. */

@@ -19,7 +19,7 @@ import {
   visibleLines,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
-import {isJobOver, roundedUp} from '#/reports/editor/extras';
+import {paidAsPrice} from '#/reports/editor/extras';
 import {addLine, leaveOutWorks, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork, usualMarkup} from '#/reports/lines/last-prices';
 import type {Charge} from '#/reports/lines/expenses';
@@ -106,14 +106,14 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around
   }
 
   const {billed} = reportTotals(billedLines(session));
-  const [isOver] = useDbQuery(
-    () => isOpen && period !== null && isJobOver(db, objectId, period),
-    [db, objectId, isOpen, period],
+  const [above] = useDbQuery(
+    () => (isOpen && period ? paidAsPrice(db, objectId, period, {paid, billed}) : 0),
+    [db, objectId, isOpen, period, paid, billed],
   );
   const leftBefore = useOfDays(leftOutBefore, open);
   // Who leaves work to a later bill was paid ahead for it.
   const isWaiting = linesTakenOut(lines).length > 0 || leftBefore.some(({isAgreed}) => !isAgreed);
-  const beyond = paidJob || isWaiting ? 0 : roundedUp(paid, billed, isOver);
+  const beyond = paidJob || isWaiting ? 0 : above;
   const rounding = lines.find(isForAll);
   if (rounding) {
     // The price for everything stays what it is, whatever is recorded after it.

@@ -17,9 +17,8 @@ import {
   wholeDue,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {isCustomerPayment} from '#/ledger/money/cash';
 import {isToldAsAdvance} from '#/ledger/money/refunds';
-import {isJobOver, paidBeyondBills, roundedUp} from '#/reports/editor/extras';
+import {isJobOver, paidAsPrice, paidBeyondBills, paymentsIn} from '#/reports/editor/extras';
 import {billedWork, linesToBill} from '#/reports/lines/never-billed';
 import {overlappingReport, saveReport} from '#/reports/records/records';
 import {acceptVerbally} from './sent-reports';
@@ -37,17 +36,6 @@ interface PaidJob {
   /** As a bill of what was agreed on for it. */
   lines: ReportLine[];
 }
-
-/** What the customer has paid on the object in these days, the latest first. */
-const paymentsIn = (db: Database, objectId: string, {from, to}: Period) =>
-  db
-    .select()
-    .from(cashOps)
-    .where(
-      and(isCustomerPayment, eq(cashOps.object_id, objectId), between(cashOps.op_date, from, to)),
-    )
-    .orderBy(desc(cashOps.op_date), desc(cashOps.created_at))
-    .all();
 
 /** An earlier job in the days of a new bill that the customer has paid for on the doorstep. */
 export function paidWithoutBill(db: Database, objectId: string, period: Period): PaidJob | null {
@@ -79,7 +67,9 @@ export function paidWithoutBill(db: Database, objectId: string, period: Period):
   const work = billedWork(lines);
   const isOver = isJobOver(db, objectId, {from, to: until});
   const isLess = isWorthReminding(work - paid);
-  const beyond = isLess ? kopecks(paid - billed) : roundedUp(paid, billed, isOver);
+  const beyond = isLess
+    ? kopecks(paid - billed)
+    : paidAsPrice(db, objectId, {from, to: until}, {paid, billed, paidOn});
   const isAhead = isWorthReminding(paid - billed) && beyond === 0;
   const isOpen = isLess && !(isOver && isBargain(paid, billed));
   if (!isWorthReminding(paid) || isOpen || isAhead) return null;
