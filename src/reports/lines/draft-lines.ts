@@ -49,7 +49,7 @@ import {liveReport, periodOf, reportsOfDays, reportSplitZones} from '#/reports/r
 import {asSent} from './as-sent';
 import {loweredCharges} from './expenses';
 import {workRows} from './period-model';
-import {inWaitingRooms, usedMaterial} from './waiting-material';
+import {inWaitingRooms, usedMaterial, withoutTakenOut} from './waiting-material';
 
 export interface DraftLines {
   lines: ReportLine[];
@@ -262,7 +262,15 @@ function ofRecords(
   const byHand = new Set(before.filter(line => !known.includes(line)).map(placeKey));
   const asTyped = (line: ReportLine, i: number) => (byHand.has(placeKey(line)) ? all[i]! : line);
   const laidOver = withoutIncluded(db, objectId, all, usedUp, storedAt).map(asTyped);
-  const charged = isSent ? withoutCovered(laidOver, stored, before) : laidOver;
+  const covered = isSent ? withoutCovered(laidOver, stored, before) : laidOver;
+  const isSomeOut = before.some(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
+  const charged = isSomeOut
+    ? withoutTakenOut(
+        {lines: covered, charged: pricesOfRooms(db, objectId, {except: id})},
+        before,
+        usedMaterial(db, objectId, period),
+      ).map(asTyped)
+    : covered;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
   const carried = isInRooms
     ? withoutPriced(db, objectId, charged, {id, typed, storedAt, known, before, isSent}).map(

@@ -1,13 +1,14 @@
-import {expect, it, test} from 'vitest';
+import {describe, expect, it, test} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, inRoom, markAdjusted, reportTotals, summedQty} from '#/domain';
 import {workTypes} from '#/ledger/output/norm-material';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
-import {createReport} from '#/reports/records/records';
+import {createReport, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
-import {changedReports} from './report-changes';
+import {changedReports, linesAnew} from './report-changes';
 import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
@@ -159,3 +160,59 @@ it.each<[room: string, price: ReportLine | undefined, now: number[], next: numbe
     expect(left.flatMap(line => (line.kind === 'material' ? line.qty_billed : []))).toEqual(next);
   },
 );
+
+/** Plaster that was used in a bedroom, which is out of the bill, and in a hall, which is in it. */
+function openPlastered(price: ReportLine | undefined) {
+  const books = openReportBooks('2026-04-16T09:00:00.000Z');
+  const {db, deps, site, priced, work, material, buy} = books;
+  const plaster = material({name: 'Штукатурка гипсовая', unit: 'кг'});
+  buy(plaster, 2_000, 15_00);
+  const plastering = priced('Штукатурка стен', 600_00, 'м²');
+  const used = (qty: number) => ({writeoffs: [{material_id: plaster, qty}]});
+  const [bedroom, hall] = Object.entries({Спальня: 200, Зал: 400}).map(([note, kg]) =>
+    work(plastering, 20, FIRST.from, {note, ...used(kg)}),
+  );
+  const lines = startLines(db, site, FIRST).map(line =>
+    isIn('Спальня')(line) ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  const bill = {lines: price ? [...lines, price] : lines, includeMaterials: true};
+  return {
+    ...{...books, plaster, bill},
+    correct: (room: 'Спальня' | 'Зал', kg: number, isAnew: boolean) => {
+      const record = room === 'Зал' ? hall! : bedroom!;
+      if (kg === 0 || isAnew) deleteOutput(db, record, deps);
+      if (kg === 0) return;
+      if (isAnew) return void work(plastering, 20, FIRST.from, {note: room, ...used(kg)});
+      const {output, items} = getOutputForEdit(db, record)!;
+      updateOutput(db, record, {...output, items, ...used(kg)}, deps);
+    },
+  };
+}
+
+describe.each<[string, ReportLine | undefined, isSent: boolean, isAnew: boolean]>([
+  ['a draft beside a room with a price', PRICE_OF_ROOM, false, false],
+  ['a draft beside a room that waits', undefined, false, true],
+  ['a sent bill beside a room with a price', PRICE_OF_ROOM, true, false],
+  ['the same, its record entered anew', PRICE_OF_ROOM, true, true],
+  ['a sent bill beside a room that waits', undefined, true, false],
+])('%s', (_, price, isSent, isAnew) => {
+  it.each<[room: 'Спальня' | 'Зал', kg: number, billed: number]>([
+    ['Зал', 0, 0],
+    ['Зал', 300, 300],
+    ['Зал', 450, 450],
+    ['Спальня', 0, 400],
+    ['Спальня', 100, 400],
+  ])('follows only the material of its own rooms: %s, %i kg', (room, kg, billed) => {
+    const {db, deps, site, plaster, buy, bill, correct} = openPlastered(price);
+    const used = usedMaterial(db, site, FIRST);
+    const {lines} = (price ? materialInPrices(bill, used) : waitingMaterial(bill, used))!;
+    const id = createReport(db, site, () => lines, deps, FIRST);
+    if (isSent) sendReport(db, id, {period: FIRST, lines, format: 'pdf'}, deps);
+    deps.at('2026-04-17T09:00:00.000Z');
+    // What is entered anew costs what plaster does by then.
+    buy(plaster, 2_000, 19_00);
+    correct(room, kg, isAnew);
+    const anew = linesAnew(db, liveReport(db, id)).filter(({kind}) => kind === 'material');
+    expect(anew.reduce((sum, line) => sum + line.qty_billed, 0)).toBe(billed);
+  });
+});

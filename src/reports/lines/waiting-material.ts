@@ -20,6 +20,16 @@ import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
 import {liveNorms} from '#/ledger/prices/norms';
 import {workOfPeriod} from './period-model';
 
+interface BillLines<Line = ReportLine> {
+  lines: readonly Line[];
+  /** What other bills charge: some of the work may be left out for their prices of rooms. */
+  charged?: readonly ReportLine[];
+}
+
+interface Bill<Line> extends BillLines<Line> {
+  includeMaterials: boolean;
+}
+
 /** Material that was written off on the object. */
 interface Used {
   /** The line that bills it. */
@@ -104,9 +114,12 @@ const billedWork = (lines: readonly ReportLine[]) => lines.filter(line => line.q
 const chargedWork = (lines: readonly ReportLine[]) =>
   lines.filter(line => line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0);
 
-/** How much of a line's material went into these works. */
-function usedByWorks(works: readonly ReportLine[], used: readonly Used[]) {
-  const waiting = summedQty(usedByWaiting(works, used).map(({position, qty}) => [position, qty]));
+const qtyByPosition = (used: readonly Used[]) =>
+  summedQty(used.map(({position, qty}) => [position, qty]));
+
+/** How much of a line's material is left without this. */
+function restWithout(used: readonly Used[]) {
+  const waiting = qtyByPosition(used);
   return (line: ReportLine): Quantity => {
     const rest = roundQty(line.qty_fact - (waiting.get(positionKey(line)) ?? 0));
     // Less than a tenth would pass for rounded, and be offered by no bill.
@@ -114,18 +127,10 @@ function usedByWorks(works: readonly ReportLine[], used: readonly Used[]) {
   };
 }
 
-interface Bill<Line> {
-  lines: readonly Line[];
-  includeMaterials: boolean;
-  /** What other bills charge: some of the work may be left out for their prices of rooms. */
-  charged?: readonly ReportLine[];
-}
-
-/** Leaves no more material in the bill than these works have used; null if it has no more. */
-function withMaterialOf<Line extends ReportLine>(
-  works: readonly ReportLine[],
-  {lines, includeMaterials, charged = []}: Bill<Line>,
+/** Takes this material out of the bill; null if it has none of it. */
+function withoutUsed<Line extends ReportLine>(
   used: readonly Used[],
+  {lines, includeMaterials, charged = []}: Bill<Line>,
   textOn: (named: string) => string,
 ): {text: string; lines: Line[]} | null {
   const isWorkBilled = lines.some(
@@ -136,7 +141,7 @@ function withMaterialOf<Line extends ReportLine>(
   );
   // Who takes out all work bills the material first.
   if (!includeMaterials || !isWorkBilled) return null;
-  const restOf = usedByWorks(works, used);
+  const restOf = restWithout(used);
   const named: string[] = [];
   const without = lines.map(line => {
     const qty_billed = restOf(line);
@@ -153,16 +158,15 @@ function withMaterialOf<Line extends ReportLine>(
  * waits, also where its price is still to come. The next bill offers both.
  */
 export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) =>
-  withMaterialOf(
-    chargedWork(bill.lines),
+  withoutUsed(
+    usedByWaiting(chargedWork(bill.lines), used),
     bill,
-    used,
     named =>
       `Материал убранных работ остался в отчёте: ${named}. Если он тоже подождёт или уже выставлен, уберите его.`,
   );
 
-/** Also that of rooms which the bill charges at one price. What waits goes first: the next bill takes it for what is out. */
-export function materialInPrices<Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) {
+/** What works have used that the bill doesn't charge by themselves: they wait, or a price for their room includes them. */
+function usedBeside(bill: BillLines, used: readonly Used[]): Used[] {
   const {lines, charged = []} = bill;
   const works = lines.filter(line => line.kind === 'work' && !isRoomPrice(line));
   const isPriced = (line: ReportLine) => chargesOfRoom(charged, line).length > 0;
@@ -171,12 +175,48 @@ export function materialInPrices<Line extends ReportLine>(bill: Bill<Line>, used
     lines.some(line => isRoomPrice(line) || isBilledPrice(line)) ||
     works.some(isPriced) ||
     charged.some(isFlatPrice);
-  const known = hasPrice ? used.map(use => ({...use, works: use.works ?? []})) : used;
-  return withMaterialOf(
+  return usedByWaiting(
     billedWork(works),
+    hasPrice ? used.map(use => ({...use, works: use.works ?? []})) : used,
+  );
+}
+
+/** Also that of rooms which the bill charges at one price. What waits goes first: the next bill takes it for what is out. */
+export const materialInPrices = <Line extends ReportLine>(
+  bill: Bill<Line>,
+  used: readonly Used[],
+) =>
+  withoutUsed(
+    usedBeside(bill, used),
     bill,
-    known,
     named =>
       `Материал комнат, выставленных одной ценой, остался в отчёте: ${named}. Если он входит в цену, уберите его.`,
   );
+
+/** What was taken out with works that are out stays so: the others' material is billed as they have used it. */
+export function withoutTakenOut(
+  bill: BillLines,
+  before: readonly ReportLine[],
+  used: readonly Used[],
+): ReportLine[] {
+  const beside = usedBeside(bill, used);
+  const inLines = qtyByPosition(beside);
+  const inAll = summedQty(beside.map(({source_id, qty}) => [source_id, qty]));
+  const [outBefore, out] = [before, bill.lines].map(lines =>
+    summedQty(
+      lines
+        .filter(isUsedByWork)
+        .map(({source_id = '', qty_fact, qty_billed}) => [source_id, qty_fact - qty_billed]),
+    ),
+  );
+  return bill.lines.map(line => {
+    const {source_id = '', qty_billed} = line;
+    const isOut = out!.get(source_id) ?? 0;
+    const staysOut = Math.min(outBefore!.get(source_id) ?? 0, inAll.get(source_id) ?? 0);
+    const ofLine = Math.min(qty_billed, inLines.get(positionKey(line)) ?? 0);
+    const back = roundQty(Math.min(staysOut - isOut, ofLine));
+    if (!isUsedByWork(line) || back <= 0) return line;
+    out!.set(source_id, isOut + back);
+    return markAdjusted({...line, qty_billed: roundQty(qty_billed - back)});
+  });
 }
