@@ -4,6 +4,7 @@ import {extraLine, inRoom, markAdjusted, reportTotals, summedQty} from '#/domain
 import {workTypes} from '#/ledger/output/norm-material';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createReport, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
@@ -215,4 +216,42 @@ describe.each<[string, ReportLine | undefined, isSent: boolean, isAnew: boolean]
     const anew = linesAnew(db, liveReport(db, id)).filter(({kind}) => kind === 'material');
     expect(anew.reduce((sum, line) => sum + line.qty_billed, 0)).toBe(billed);
   });
+});
+
+it.each<[room: string, work: string | null, named: string[]]>([
+  ['tiled', 'Плитка', ['Затирка']],
+  ['painted, too', 'Покраска', ['Краска', 'Затирка']],
+  ['of which no work is recorded', null, ['Краска', 'Затирка']],
+])('more paint than was recorded is that of the painted rooms, beside one %s', (_, done, named) => {
+  const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const [paint, grout] = ['Краска', 'Затирка'].map(name => material({name, unit: 'кг'}));
+  for (const bought of [paint!, grout!]) buy(bought, 100, 400_00);
+  const painting = priced('Покраска', 350_00, 'м²');
+  const writeoffs = [{material_id: paint!, qty: 10}];
+  work(painting, 60, FIRST.from, {note: 'Зал', writeoffs});
+  const tiling = priced('Плитка', 1_500_00, 'м²');
+  if (done) work(done === 'Плитка' ? tiling : painting, 20, FIRST.from, {note: 'Спальня'});
+  for (const [material_id, qty] of [
+    [paint!, 4],
+    [grout!, 5],
+  ] as const) {
+    createManualWriteoff(db, {material_id, qty, object_id: site, for_date: FIRST.to}, deps);
+  }
+  const lines = startLines(db, site, FIRST).map(line =>
+    isIn('Спальня')(line) ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  const bill = {lines: [...lines, PRICE_OF_ROOM], includeMaterials: true};
+  const {text, lines: without} = materialInPrices(bill, usedMaterial(db, site, FIRST))!;
+  expect(['Краска', 'Затирка'].filter(name => text.includes(name))).toEqual(named);
+
+  // Who takes it out all the same is asked about it again, unless it may be in the price.
+  const sent = without.map(line =>
+    line.name === 'Краска' ? markAdjusted({...line, qty_billed: 10}) : line,
+  );
+  const id = createReport(db, site, () => sent, deps, FIRST);
+  sendReport(db, id, {period: FIRST, lines: sent, format: 'pdf'}, deps);
+  const left = leftOutBefore(db, site, SECOND).filter(({isAgreed}) => !isAgreed);
+  expect(left.map(({line}) => [line.name, line.qty_billed])).toEqual(
+    named.includes('Краска') ? [] : [['Краска', 4]],
+  );
 });

@@ -72,6 +72,33 @@ function usedByWaiting(billed: readonly ReportLine[], used: readonly Used[]): Us
   return used.filter(use => use.works && !use.works.some(work => works.has(work)));
 }
 
+/**
+ * Material of no record may have gone into this room with a price, unless the books tell what was done there, and only
+ * works that the bill charges by themselves take it.
+ */
+function perhapsInPrices(
+  used: readonly Used[],
+  {lines, charged = []}: BillLines,
+  zone = '',
+): readonly Used[] {
+  const prices = [
+    ...lines.filter(line => isRoomPrice(line) || isBilledPrice(line)),
+    ...charged.filter(isFlatPrice),
+  ];
+  const isTold = prices.every(price => lines.some(line => chargesOfRoom([price], line).length > 0));
+  const out = new Set(
+    lines
+      .filter(line => line.kind === 'work' && (line.qty_billed === 0 || isRoomPrice(line)))
+      .map(line => workIn({...line, zone: null})),
+  );
+  const bySource = groupBy(used, ({source_id}) => source_id);
+  const isOfOthers = ({source_id}: Used): boolean => {
+    const takers = bySource.get(source_id)!.flatMap(({works}) => works ?? []);
+    return isTold && takers.length > 0 && !takers.some(work => out.has(work));
+  };
+  return used.map(use => (use.works || isOfOthers(use) ? use : {...use, zone, works: []}));
+}
+
 /** What a bill has taken out, and of the material how much each room has used whose work is out of it, too. */
 export function inWaitingRooms(
   taken: readonly ReportLine[],
@@ -91,7 +118,7 @@ export function inWaitingRooms(
   // What was used with a price itself was taken out as a part of it.
   const ofRooms = usedByWaiting(
     bill.filter(line => line.qty_billed > 0 && !isRoomPrice(line)),
-    zone ? used.map(use => (use.works ? use : {...use, zone, works: []})) : used,
+    zone ? perhapsInPrices(used, {lines: bill, charged: ofAllBills}, zone) : used,
   );
   const open = summedQty(ofRooms.map(use => [workIn(use), use.qty]));
   return taken.flatMap(line => {
@@ -175,10 +202,7 @@ function usedBeside(bill: BillLines, used: readonly Used[]): Used[] {
     lines.some(line => isRoomPrice(line) || isBilledPrice(line)) ||
     works.some(isPriced) ||
     charged.some(isFlatPrice);
-  return usedByWaiting(
-    billedWork(works),
-    hasPrice ? used.map(use => ({...use, works: use.works ?? []})) : used,
-  );
+  return usedByWaiting(billedWork(works), hasPrice ? perhapsInPrices(used, bill) : used);
 }
 
 /** Also that of rooms which the bill charges at one price. What waits goes first: the next bill takes it for what is out. */
