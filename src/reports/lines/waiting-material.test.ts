@@ -5,10 +5,12 @@ import {workTypes} from '#/ledger/output/norm-material';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {followRoomPrices} from '#/reports/editor/line-changes';
 import {createReport, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
+import {withUid} from './edited-lines';
 import {changedReports, linesAnew} from './report-changes';
 import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
 
@@ -254,4 +256,23 @@ it.each<[room: string, work: string | null, named: string[]]>([
   expect(left.map(({line}) => [line.name, line.qty_billed])).toEqual(
     named.includes('Краска') ? [] : [['Краска', 4]],
   );
+});
+
+it('asks about what an earlier bill had left out, too, once its room has a price', () => {
+  const {db, deps, site, bill} = openPlastered(undefined);
+  const {lines} = waitingMaterial(bill, usedMaterial(db, site, FIRST))!;
+  const id = createReport(db, site, () => lines, deps, FIRST);
+  sendReport(db, id, {period: FIRST, lines, format: 'pdf'}, deps);
+  const added = leftOutBefore(db, site, SECOND).map(({line}) => withUid(line));
+  const offerIn = (all: readonly ReportLine[]) =>
+    materialInPrices({lines: all, includeMaterials: true}, usedMaterial(db, site, SECOND));
+  expect(offerIn(added)).toBeNull();
+  const priced = followRoomPrices(added, [...added, withUid(PRICE_OF_ROOM)]);
+  expect(reportTotals(priced).billed).toBe(23_000_00);
+  const {text, lines: sent} = offerIn(priced)!;
+  expect(text.replaceAll('\u00a0', ' ')).toContain(': Штукатурка гипсовая, 200 кг.');
+  expect(reportTotals(sent).billed).toBe(20_000_00);
+  const next = createReport(db, site, () => sent, deps, SECOND);
+  sendReport(db, next, {period: SECOND, lines: sent, format: 'pdf'}, deps);
+  expect(leftOutBefore(db, site, THIRD)).toEqual([]);
 });

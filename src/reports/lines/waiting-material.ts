@@ -5,6 +5,7 @@ import {
   groupBy,
   isBilledPrice,
   isFlatPrice,
+  isFromEarlier,
   isAboutSame,
   isRoomPrice,
   isUsedByWork,
@@ -154,11 +155,12 @@ function restWithout(used: readonly Used[]) {
   };
 }
 
-/** Takes this material out of the bill; null if it has none of it. */
+/** Takes this material out of the bill, and such lines of earlier days; null if it has none of it. */
 function withoutUsed<Line extends ReportLine>(
   used: readonly Used[],
   {lines, includeMaterials, charged = []}: Bill<Line>,
   textOn: (named: string) => string,
+  isOfEarlier: (line: Line) => boolean = () => false,
 ): {text: string; lines: Line[]} | null {
   const isWorkBilled = lines.some(
     line =>
@@ -170,12 +172,13 @@ function withoutUsed<Line extends ReportLine>(
   if (!includeMaterials || !isWorkBilled) return null;
   const restOf = restWithout(used);
   const named: string[] = [];
-  const without = lines.map(line => {
+  const without = lines.flatMap(line => {
+    const isEarlier = isOfEarlier(line);
     const qty_billed = restOf(line);
     const isOut = isUsedByWork(line) && qty_billed < line.qty_fact && qty_billed < line.qty_billed;
-    if (!isOut) return line;
+    if (!isOut && !isEarlier) return line;
     named.push(`${line.name}, ${qtyWithUnit(roundQty(line.qty_billed - qty_billed), line.unit)}`);
-    return markAdjusted({...line, qty_billed});
+    return isEarlier ? [] : markAdjusted({...line, qty_billed});
   });
   return named.length > 0 ? {lines: without, text: textOn(named.join('; '))} : null;
 }
@@ -215,6 +218,10 @@ export const materialInPrices = <Line extends ReportLine>(
     bill,
     named =>
       `Материал комнат, выставленных одной ценой, остался в отчёте: ${named}. Если он входит в цену, уберите его.`,
+    line =>
+      line.kind === 'material' &&
+      isFromEarlier(line) &&
+      chargesOfRoom(bill.lines, {zone: line.zone}).length > 0,
   );
 
 /** What was taken out with works that are out stays so: the others' material is billed as they have used it. */
