@@ -237,6 +237,7 @@ export class Intake {
     });
     followHeirs(tx, entity, ids, this.deps);
     noteReceived(tx, entity, ids, this.deps);
+    this.prices.noteReceived(entity, ids);
     // What restored books lack was mostly entered on this very device.
     const isOthers = ({here, record}: Arrival) => here === null && !record.deleted;
     const entered = recordsIn(winners.filter(isOthers));

@@ -490,6 +490,49 @@ test.each<[string, ['phone' | 'desk', Act | null][]]>([
   },
 );
 
+test.each<[string, ['phone' | 'desk', Act | null][], used: number[]]>([
+  [
+    'at the new price',
+    [
+      ['phone', 'the object of the work'],
+      ['desk', 'no photo'],
+      ['phone', 'the day'],
+      ['desk', null],
+      ['phone', 'the price'],
+    ],
+    [2, 240],
+  ],
+  [
+    'at the old price',
+    [
+      ['phone', 'the price'],
+      ['desk', 'the object of the purchase'],
+      ['desk', '4 sinks'],
+      ['phone', 'the supplier'],
+      ['desk', null],
+    ],
+    [4, 480],
+  ],
+])(
+  'work that comes %s costs the new one, also where its stock has to be put right first',
+  async (_, steps, used) => {
+    const {devices, acts, story} = await openDevices();
+    const {phone, desk} = devices;
+    const last = [phone, desk, phone, desk].map(device => [device, null] as const);
+    const all = [...steps.map(([name, act]) => [devices[name], act] as const), ...last];
+    for (const [minute, [device, act]] of all.entries()) {
+      device.deps.at(
+        new Date(Date.parse('2026-05-04T10:00:00.000Z') + minute * 60_000).toISOString(),
+      );
+      if (act) acts[act](device);
+      else expect(await device.sync()).toMatchObject({kind: 'done'});
+    }
+    for (const device of [phone, desk]) {
+      expect(story(device)).toMatchObject({price: 120, output: {used: [used]}});
+    }
+  },
+);
+
 test('what three devices have corrected of one work stands', async () => {
   const {devices, acts, story, secondPhone} = await openDevices();
   const {phone, desk} = devices;

@@ -4,10 +4,13 @@ import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {priceInstead} from '#/ledger/past/corrections';
 import {ancestors, standing} from '#/ledger/trash/versions';
+import type {Entity} from '#/server/formats/team-records';
 import {readTeamState} from '#/sync/capture/state';
 import {knownOf, untoldDeletions} from '#/sync/pass/versions';
 
 type Side = 'here' | 'there';
+
+const USES: readonly Entity[] = ['writeoffs', 'material_uses'];
 
 interface Corrected {
   gone: string[];
@@ -23,6 +26,12 @@ export class CorrectedPrices {
     here: {gone: [], stands: []},
     there: {gone: [], stands: []},
   };
+  /** Write-offs and uses with the other side's price: summing the stock may have changed them here since. */
+  private readonly received = new Set<string>();
+
+  noteReceived(entity: Entity, ids: readonly string[]): void {
+    if (USES.includes(entity)) for (const id of ids) this.received.add(id);
+  }
 
   /** What the side has taken for bought, and what stands instead. */
   note(side: Side, gone: readonly string[], stands: readonly string[]): void {
@@ -42,8 +51,24 @@ export class CorrectedPrices {
       if (gone.length === 0) continue;
       const known = [...gone, ...stands];
       const lacked = side === 'here' ? lackedHere(tx, known) : [];
-      priceInstead(tx, {gone, stands}, [...usedOn(tx, side, known), ...lacked], deps);
+      priceInstead(tx, {gone, stands}, [...this.usedOn(tx, side, known), ...lacked], deps);
     }
+  }
+
+  /** What was used of the bought material, as far as this side has said last what it cost. */
+  private usedOn(tx: Database, side: Side, purchases: readonly string[]): string[] {
+    const uses = tx.all<{entity: string; id: string}>(sql`
+      SELECT entity, id FROM (
+        SELECT 'writeoffs' AS entity, id, material_id FROM writeoffs WHERE deleted_at IS NULL
+        UNION ALL SELECT 'material_uses', id, material_id FROM material_uses WHERE deleted_at IS NULL)
+      WHERE material_id IN (
+        SELECT material_id FROM purchase_items WHERE ${isOneOf(sql`purchase_id`, purchases)})`);
+    const known = knownOf(tx, uses);
+    return uses.flatMap(({id}, i) => {
+      const {version, waits} = known[i]!;
+      const isHere = (waits || version === 0) && !this.received.has(id);
+      return (side === 'here') === isHere ? id : [];
+    });
   }
 }
 
@@ -86,19 +111,4 @@ export function lackedHere(tx: Database, purchases: readonly string[]): string[]
       WHERE NOT elsewhere AND deleted_at IS NULL AND coalesce(entered_at, created_at) < first`,
     )
     .flat();
-}
-
-/** What was used of the bought material, as far as this side has said last what it cost. */
-function usedOn(tx: Database, side: Side, purchases: readonly string[]): string[] {
-  const uses = tx.all<{entity: string; id: string}>(sql`
-    SELECT entity, id FROM (
-      SELECT 'writeoffs' AS entity, id, material_id FROM writeoffs WHERE deleted_at IS NULL
-      UNION ALL SELECT 'material_uses', id, material_id FROM material_uses WHERE deleted_at IS NULL)
-    WHERE material_id IN (
-      SELECT material_id FROM purchase_items WHERE ${isOneOf(sql`purchase_id`, purchases)})`);
-  const known = knownOf(tx, uses);
-  return uses.flatMap(({id}, i) => {
-    const {version, waits} = known[i]!;
-    return (side === 'here') === (waits || version === 0) ? id : [];
-  });
 }
