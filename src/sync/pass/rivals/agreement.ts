@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
@@ -10,7 +11,7 @@ import type {Version} from '#/ledger/trash/versions';
 import {live, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {FILE_FIELDS} from '#/sync/capture/fields';
-import {PARENTS} from '#/sync/capture/statements';
+import {PARENTS, recordJson} from '#/sync/capture/statements';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
 import type {Slice} from '#/sync/pass/pull/slices';
 import {waitingRecords, waitingState} from './later-change';
@@ -73,6 +74,22 @@ function usedOtherwise(db: Database, here: Whole, there: Whole): Difference[] {
   return [['used', inWords(own), inWords(other)]];
 }
 
+/** What an earlier pull has brought of it before it was cut short. */
+function takenIn(db: Database, entity: Entity, goneAt: string): Whole[] {
+  const rows = (table: Entity, where: SQL) =>
+    db
+      .values<[string]>(
+        sql`SELECT ${sql.raw(recordJson(table, table))} FROM ${sql.identifier(table)}
+        WHERE ${where} AND deleted_at IS NULL`,
+      )
+      .map(([body]) => JSON.parse(body) as WireRecord);
+  const {link, tables} = PARTS[entity] ?? {link: '', tables: []};
+  return live(versionsSince(db, KINDS[entity]!, goneAt)).map(id => [
+    ...rows(entity, sql`id = ${id}`),
+    ...tables.flatMap(table => rows(table, sql`${sql.identifier(link)} = ${id}`)),
+  ]);
+}
+
 export class Agreement {
   /** What the pull brings, by entity and id, and by entity and time of making. */
   private readonly records = new Map<string, RemoteRecord>();
@@ -103,9 +120,10 @@ export class Agreement {
     if (!kind || isPart(record)) return true;
     const versions = versionsSince(db, kind, here.updated_at);
     if (live(versions).length < versions.length) return false;
-    const [ours, theirs] = [this.ofPhone(db, record.entity, versions), this.ofServer(record)].map(
-      side => side?.map(sayingOf).sort().join(),
-    );
+    const [ours, theirs] = [
+      this.ofPhone(db, record.entity, versions),
+      this.ofServer(db, record),
+    ].map(side => side?.map(sayingOf).sort().join());
     return ours !== undefined && ours === theirs;
   }
 
@@ -118,7 +136,7 @@ export class Agreement {
     const kind = KINDS[record.entity];
     if (!kind || !here?.deleted) return [];
     const ours = this.ofPhone(db, record.entity, versionsSince(db, kind, here.updated_at));
-    const theirs = this.ofServer(record);
+    const theirs = this.ofServer(db, record);
     if (!ours || !theirs) return [];
     const [[own], [other]] = [ours, theirs];
     if (own && other) {
@@ -147,16 +165,19 @@ export class Agreement {
   }
 
   /** Null where the other device has gone on with one. */
-  private ofServer({entity, updated_at}: RemoteRecord): Whole[] | null {
+  private ofServer(db: Database, {entity, updated_at}: RemoteRecord): Whole[] | null {
     const parts = PARTS[entity];
     const made = (parts?.tables ?? [entity])
       .flatMap(one => this.made.get(`${one} ${updated_at}`) ?? [])
       .filter(record => isPart(record) === Boolean(parts));
     if (made.some(({deleted}) => deleted)) return null;
-    if (!parts) return made.map(record => [record]);
-    return [...groupBy(made, ({data}) => data[parts.link] as string)].map(([id, own]) => {
+    const taken = takenIn(db, entity, updated_at);
+    if (!parts) return [...taken, ...made.map(record => [record])];
+    const wholes = new Map(taken.map(whole => [whole[0]!.id, whole]));
+    for (const [id, own] of groupBy(made, ({data}) => data[parts.link] as string)) {
       const whole = this.records.get(`${entity} ${id}`);
-      return whole ? [whole, ...own] : own;
-    });
+      wholes.set(id, [...(whole ? [whole] : (wholes.get(id) ?? [])), ...own]);
+    }
+    return [...wholes.values()];
   }
 }

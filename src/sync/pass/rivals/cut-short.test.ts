@@ -73,7 +73,11 @@ test('the later of two corrections stands alone although the app is ended while 
     expect(placeQty(db, material_id, site).own).toBe(15);
     expect(column(db, 'SELECT amount FROM cash_ops WHERE deleted_at IS NULL')).toEqual([1500]);
   }
-  expect(settledClashes(desk.db)).toMatchObject([{id: purchase}]);
+  const differs = [
+    ['total', 1500, 1200],
+    ['qty', 15, 12],
+  ];
+  expect(settledClashes(desk.db)).toMatchObject([{id: purchase, differs}]);
 });
 
 test.each(['settles it', 'hears of it'])(
