@@ -1,6 +1,17 @@
 import type {Page} from '@playwright/test';
 import type {ControlledStandIn} from '../server/controls';
-import {inviteCrew, joinByLink, openOwner, openWorker} from './crews';
+import {
+  inviteCrew,
+  joinByLink,
+  openCrewAtWork,
+  openHouse,
+  openOwner,
+  openWorker,
+  output,
+  typeWork,
+  volume,
+  waitingOf,
+} from './crews';
 import {fakeDevices, speak} from './devices';
 import {expect, test} from './fixtures';
 import {expectShown, shown} from './opening';
@@ -125,4 +136,49 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
     await expect(shown(page, 'Это объект бригады?')).toBeHidden();
     await expect.poll(waiting).toEqual([[25], [9], [4]]);
   });
+});
+
+test('a told correction of accepted work asks the owner for it, and the telling is done with', async ({
+  page: worker,
+  standIn,
+  anotherPhone,
+}) => {
+  const owner = await anotherPhone();
+  await openCrewAtWork(owner, worker, standIn);
+  await typeWork(worker, 20);
+  await openHouse(owner);
+  await output(owner, 20).click();
+  await button(owner, 'Принять').click();
+  await expect.poll(() => waitingOf(worker)).toHaveLength(0);
+
+  await openHouse(worker);
+  await expectShown(worker, 'Заказчику: принято заказчиком');
+  await giveConsent(worker);
+  const work_match = await worker.evaluate(
+    () =>
+      app.expoDb.getAllSync<{id: string}>('SELECT object_work_id AS id FROM output_items')[0]!.id,
+  );
+  const line = {work_name: 'Штроба', work_match, qty: 17, unit: 'м', price: 0, amount: 0};
+  const items = [{...line, confidence: 1, is_correction: true, was_qty: 20}];
+  standIn.model.script('voice_output', {
+    transcript: 'не 20, а 17',
+    items,
+    writeoffs: [],
+    warnings: [],
+  });
+  await button(worker, 'Надиктовать выработку').click();
+  await speak(worker, 'Начать запись', 'Закончить запись');
+  await expectShown(worker, 'Заказчик уже принял эту запись');
+  await expect(button(worker, 'Готово')).toBeDisabled();
+  await button(worker, 'Открыть запись').click();
+  await expect(volume(worker)).toHaveValue('20');
+  await button(worker, 'Попросить отменить приёмку').click();
+  await expect(worker.getByLabel('Что нужно изменить')).toHaveValue(
+    'Штроба - 20\u00a0м → 17\u00a0м',
+  );
+  await button(worker, 'Попросить').click();
+  await expectShown(worker, 'просите отменить приёмку');
+  await worker.goBack();
+  await expect(button(worker, 'Готово')).toBeHidden();
+  await expectShown(worker, 'просите отменить приёмку: Штроба - 20\u00a0м → 17\u00a0м');
 });

@@ -37,8 +37,15 @@ export function useBrigadeRecordChip(entity: CrewEntity, id: string | null | und
   return status;
 }
 
+type BrigadeRecordStatusProps = {
+  entity: CrewEntity;
+  id?: string | null;
+  /** What he came to correct, as he would write it to the owner. */
+  toChange?: string;
+};
+
 /** How far a crew member's record has come with the object's owner, and what he can do about it. */
-export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: string | null}) {
+export function BrigadeRecordStatus({entity, id, toChange}: BrigadeRecordStatusProps) {
   const db = useWorkspaceDb();
   const status = useBrigadeRecordChip(entity, id);
   if (!status) return null;
@@ -61,17 +68,22 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
       {id && state.from_earlier_account && (
         <FromEarlierAccount record={{entity, id}} state={state} />
       )}
-      {(chip.key === 'accepted' || chip.key === 'kept') && mayAsk && <AskToUndo state={state} />}
+      {(chip.key === 'accepted' || chip.key === 'kept') && mayAsk && (
+        <AskToUndo state={state} toChange={toChange} />
+      )}
     </>
   );
 }
 
-function AskToUndo({state: {space, request_id}}: {state: RecordChipState}) {
+type AskToUndoProps = Pick<BrigadeRecordStatusProps, 'toChange'> & {state: RecordChipState};
+
+function AskToUndo({state: {space, request_id}, toChange = ''}: AskToUndoProps) {
   const db = useWorkspaceDb();
   const {text, write, close} = useRemarks()(request_id);
   const [busy, run] = useBusy();
   if (text === null) {
-    return <Button title="Попросить отменить приёмку" kind="secondary" onPress={() => write('')} />;
+    const open = () => write(toChange);
+    return <Button title="Попросить отменить приёмку" kind="secondary" onPress={open} />;
   }
   const ask = async () => {
     const request = await memberBackgroundClient().team.askUnaccept(space, request_id, text.trim());

@@ -1,10 +1,11 @@
 import {earlierPay} from '#/crews/rates/changed-rates';
 import {formatRub} from '#/domain';
+import {hasOpenUndo} from '#/ledger/crews/chips';
 import {isAccepted} from '#/ledger/crews/revisions';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
 import {isUnposted} from '#/team/owner/apply/outcomes';
-import {entersBooks, hasOpenUndo, isRepaid, unratedWorks} from '#/team/owner/apply/request-terms';
+import {entersBooks, isRepaid, unratedWorks} from '#/team/owner/apply/request-terms';
 import {canConsent, termsNote} from '#/team/owner/inbox/inbox-row';
 import {acceptedUnrated} from '#/team/owner/inbox/report-doubts';
 import {openProposals} from '#/team/proposals/proposal';

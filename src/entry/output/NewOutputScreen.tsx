@@ -14,7 +14,7 @@ export function NewOutputScreen(params: OutputParams) {
   const form = useFollowedForm(readOutput(db, params), enteredOutput);
   const crewObject = params.editId ? null : parseTeamObjectKey(params.objectId);
   if (crewObject) return <Redirect href={memberDraftRoute(crewObject, 'work')} />;
-  if (form) return <OutputForm form={form} jobId={params.jobId} />;
+  if (form) return <OutputForm form={form} jobId={params.jobId} toChange={params.toChange} />;
   return params.editId || params.copyId ? (
     <EmptyScreen title="Выработка недоступна" hint="Запись уже удалена." />
   ) : (

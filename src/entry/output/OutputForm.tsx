@@ -54,9 +54,11 @@ type OutputFormProps = {
   form: FollowedForm<OpenedOutput>;
   /** The failed job that goes once the output is posted. */
   jobId?: string;
+  /** What an owner is to be asked for who has accepted the record. */
+  toChange?: string;
 };
 
-export function OutputForm({form, jobId}: OutputFormProps) {
+export function OutputForm({form, jobId, toChange}: OutputFormProps) {
   const db = useWorkspaceDb();
   const {opened, fields: state} = form;
   const {mode, edited} = opened;
@@ -151,7 +153,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const deletion = record && !isLocked && <DeleteRecordButton {...record} />;
   return (
     <Screen>
-      <RecordHead record={record} refusal={refusal} />
+      <RecordHead record={record} refusal={refusal} toChange={toChange} />
       <JobRecording jobId={typedJob} />
       <Locked when={isLocked}>
         <OutputHead

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {dayFrom, formatDate, mapById, parseRubles} from '#/domain';
+import {crewRefusal} from '#/ledger/crews/guards';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
@@ -35,6 +36,8 @@ export interface OutputParams {
   /** Of that work. */
   price?: string;
   room?: string;
+  /** The same in words, for the owner who has accepted the record. */
+  toChange?: string;
 }
 
 /** What the form starts from. */
@@ -107,13 +110,15 @@ export function openOutput(
     const materials = mapById(listMaterials(db));
     const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
     if (!editId) swaps.wo = withoutNewNorms(db, swaps.wo, saved);
+    // Nobody can save another figure there, so it shows its own.
+    const isLocked = editId && crewRefusal(db, {entity: 'outputs', id: editId}, null) !== null;
     const asSaved = {...state, entry: {...entry, ...swaps}};
     return {
       mode: editId ? 'edit' : 'copy',
       day,
       saved,
       edited: editId ? saved : null,
-      start: withCorrection(db, asSaved, {...corrected, workDate}),
+      start: isLocked ? asSaved : withCorrection(db, asSaved, {...corrected, workDate}),
       objectIsGiven: !editId && given !== null,
       wrongLine: corrected.lineId,
     };

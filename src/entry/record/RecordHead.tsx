@@ -13,10 +13,12 @@ type RecordHeadProps = {
   record: (StoredRecord & CrewRecord) | null;
   /** Of the object's owner. */
   refusal: string | null;
+  /** What he is to be asked for once he has accepted it. */
+  toChange?: string;
 };
 
 /** What to know before a stored record is changed, or that nothing can be entered here. */
-export function RecordHead({record, refusal}: RecordHeadProps) {
+export function RecordHead({record, refusal, toChange}: RecordHeadProps) {
   const db = useWorkspaceDb();
   const {kind, id, objectId, date} = record ?? {};
   const warning = useMemo(
@@ -28,7 +30,7 @@ export function RecordHead({record, refusal}: RecordHeadProps) {
   );
   return (
     <>
-      {record && <BrigadeRecordStatus entity={record.entity} id={record.id} />}
+      {record && <BrigadeRecordStatus entity={record.entity} id={record.id} toChange={toChange} />}
       {record && <FromCrew id={record.id} />}
       {refusal && (
         <WarnCard>

@@ -15,6 +15,8 @@ export interface WriteoffParams {
   editId?: string;
   /** What its quantity is to be. */
   qty?: string;
+  /** The same in words, for the owner who has accepted the record. */
+  toChange?: string;
   useId?: string;
   /** The object on which everything that lies there may have been used up, until this day. */
   lying?: string;
@@ -26,7 +28,7 @@ export function NewWriteoffScreen({draft, lying, date, ...records}: WriteoffPara
   return draft ? <DraftWriteoff draft={draft} /> : <RecordScreen {...records} />;
 }
 
-function RecordScreen({editId, useId, qty}: Omit<WriteoffParams, 'draft'>) {
+function RecordScreen({editId, useId, qty, toChange}: Omit<WriteoffParams, 'draft'>) {
   const db = useWorkspaceDb();
   const open = (today: string) => {
     if (editId) return openWriteoff(db, recordNow(db, 'writeoff', editId), qty);
@@ -36,7 +38,7 @@ function RecordScreen({editId, useId, qty}: Omit<WriteoffParams, 'draft'>) {
     const opened = open(today);
     return opened && withDate(opened);
   });
-  if (form) return <SingleWriteoff form={form} />;
+  if (form) return <SingleWriteoff form={form} toChange={toChange} />;
   return editId ? (
     <EmptyScreen
       title="Списание недоступно"

@@ -52,7 +52,13 @@ function tellMarked(db: Database, {material_id, object_id}: UseInput, marked: Us
   appAlert('Отмечено', text, [{text: 'Готово', onPress: goBack}]);
 }
 
-export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>>}) {
+type SingleWriteoffProps = {
+  form: FollowedForm<Dated<OpenedWriteoff>>;
+  /** What an owner is to be asked for who has accepted the record. */
+  toChange?: string;
+};
+
+export function SingleWriteoff({form, toChange}: SingleWriteoffProps) {
   const db = useWorkspaceDb();
   const {fields: entry, opened, enter} = form;
   const {edited} = opened;
@@ -100,7 +106,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
   const title = isUse ? 'Отметить использование' : 'Списать';
   return (
     <Screen>
-      <RecordHead record={record} refusal={refusal} />
+      <RecordHead record={record} refusal={refusal} toChange={toChange} />
       <Locked when={refusal !== null}>
         {(material || edited?.kind !== 'use') && (
           <Card>

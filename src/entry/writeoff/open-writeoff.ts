@@ -9,6 +9,7 @@ import {isOneOf} from '#/db/one-of';
 import {outputItems} from '#/db/schema/ledger';
 import {forgottenWorkId, writeoffDay} from '#/domain';
 import type {StoredRecord} from '#/entry/record/deletion';
+import {crewRefusal} from '#/ledger/crews/guards';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import type {NormMaterials} from '#/ledger/output/norm-material';
 import {normMaterials} from '#/ledger/output/norm-material';
@@ -112,7 +113,9 @@ export function openWriteoff(db: Database, id: string, right?: string): OpenedWr
   if (!writeoff || writeoff.output_id) return null;
   const {object_id: objectId, material_id, qty} = writeoff;
   const edited = {kind: 'writeoff' as const, id, objectId, date: writeoffDay(writeoff)};
-  return openedForEdit(edited, {material_id, qty: right ?? qtyToInput(qty)}, [writeoff]);
+  const isLocked = crewRefusal(db, {entity: 'writeoffs', id}, null) !== null;
+  const shown = (!isLocked && right) || qtyToInput(qty);
+  return openedForEdit(edited, {material_id, qty: shown}, [writeoff]);
 }
 
 function findWriteoff(db: Database, id: string): Writeoff | null {

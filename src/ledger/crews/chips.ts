@@ -28,6 +28,15 @@ export interface RequestState {
   not_repaid?: boolean;
 }
 
+/** The crew's wish to undo the acceptance is unanswered, or an undo has begun. */
+export function hasOpenUndo({
+  unaccept_requested_at,
+  unaccept_answer,
+  unaccept_phase,
+}: Omit<RequestState, 'status'>): boolean {
+  return Boolean(unaccept_phase ?? (unaccept_requested_at && !unaccept_answer));
+}
+
 const CHIPS = {
   draft: ['muted', 'ещё не отправлено', 'черновик'],
   sent: ['info', 'отправлено заказчику', 'ждёт приёмки'],

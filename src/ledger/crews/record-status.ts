@@ -4,6 +4,7 @@ import {isOneOf} from '#/db/one-of';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
+import {hasOpenUndo} from './chips';
 import type {CrewEntity} from './links';
 import {isRepaid} from './potential';
 import type {RequestDraft} from './revisions';
@@ -202,4 +203,13 @@ export function brigadeRecordChipState(
   recordId: string,
 ): RecordChipState | null {
   return brigadeRecordChipStates(db, entity, [recordId]).get(recordId) ?? null;
+}
+
+export const UNDO_ASKED =
+  'Вы попросили отменить приёмку. Когда заказчик её отменит, исправьте запись.';
+
+/** He has asked the owner to undo the acceptance: the record itself tells him once he can go on with it. */
+export function isUndoAsked(db: Database, entity: CrewEntity, recordId: string): boolean {
+  const state = brigadeRecordChipState(db, entity, recordId);
+  return state !== null && hasOpenUndo(state);
 }

@@ -13,6 +13,7 @@ import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
 import {
@@ -24,7 +25,7 @@ import {
 } from './corrections';
 import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
-import {isCorrected} from './put-right';
+import {outcomeOf} from './put-right';
 import {beyondRecorded, correctedQty, namesNoFigure, namesNothing} from './told-so-far';
 import type {ChangeLine} from './draft';
 
@@ -63,12 +64,15 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const isPlace = namesNoFigure(line);
   const right = isPlace ? corrects?.room && line.room : figure;
   const change = isPrice ? `${formatRub(price)} → ${figure}` : told && changeOf(told, unit);
-  const [along] = useDbQuery(() => movedAlong(db, line, told), [db, line, told]);
+  const entity = told?.by_hand ? 'writeoffs' : 'outputs';
+  const refusal = useCrewRefusal(told ? {entity, id: told.id} : null, null);
+  const open = refusal ? undefined : told;
+  const [along] = useDbQuery(() => movedAlong(db, line, open), [db, line, open]);
   const [target] = useDbQuery(
-    () => finishedTarget(db, dictation, line, told),
-    [db, dictation, line, told],
+    () => finishedTarget(db, dictation, line, open),
+    [db, dictation, line, open],
   );
-  const isDone = isCorrected(db, line);
+  const [outcome] = useDbQuery(() => outcomeOf(db, line), [db, line, deleting]);
   // What only another object has is to be chosen here. Of what stands nowhere, the total is new as a whole.
   const asNew = {
     ...{corrects: undefined, include: true, follows: undefined},
@@ -76,21 +80,23 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
     ...(!card && {work_match: null}),
   };
   const setDone = () => onChange(key, {isRecorded: true});
+  const leave = () => onChange(key, {isRecorded: true, corrects: {...corrects, isLeft: true}});
   const correct = () => {
     if (told) {
       onChange(key, {corrects: {...corrects, record: told.id}});
       const pathname = told.by_hand ? '/writeoff/new' : '/output/new';
-      router.push({pathname, params: formToCorrect(told)});
+      const toChange = refusal && change ? `${name} - ${change}` : undefined;
+      router.push({pathname, params: {...formToCorrect(told), toChange}});
     } else if (spoken !== null) {
       setDone();
       askOnChange(dictation.object.id, () => setObjectWorkPrice(db, id, spoken, seedDeps));
     }
   };
   return (
-    <WarnCard when={!isDone}>
+    <WarnCard when={outcome === null}>
       <Title>{name || 'Исправление записи'}</Title>
-      {isDone ? (
-        <Muted>Исправлено.</Muted>
+      {outcome ? (
+        <Muted>{outcome}</Muted>
       ) : (
         <>
           <Warning text={doubt} />
@@ -120,8 +126,8 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
           ) : (
             <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно уже исправлено, ещё не разобрано или названо иначе.${right ? ` Исправьте его там: ${right}.` : ''}`}</Muted>
           )}
-          {told && told.object_id !== site.id && (
-            <Muted>{`Запись стоит на «${told.object}», а не на «${site.name}». Если объект там неверный, смените его в ней.`}</Muted>
+          {open && open.object_id !== site.id && (
+            <Muted>{`Запись стоит на «${open.object}», а не на «${site.name}». Если объект там неверный, смените его в ней.`}</Muted>
           )}
           {target && (
             <>
@@ -136,13 +142,18 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
           {along.length > 0 && (
             <Muted>{`В этой записи есть и другие работы: ${along.join(', ')}. Чтобы они остались как есть, уберите из неё «${name}» и сохраните: эта работа останется здесь, проведёте её отдельно.`}</Muted>
           )}
+          {refusal && <Muted>{`${refusal}.`}</Muted>}
           {(change || told) && (
             <Button
-              title={change ? `Исправить: ${change}` : 'Открыть запись'}
+              title={change && !refusal ? `Исправить: ${change}` : 'Открыть запись'}
               onPress={() => void attempt(correct)}
             />
           )}
-          <Button title="Уже исправлено" kind="secondary" onPress={setDone} />
+          {refusal ? (
+            <Button title="Оставить как есть" kind="secondary" onPress={leave} />
+          ) : (
+            <Button title="Уже исправлено" kind="secondary" onPress={setDone} />
+          )}
           {!isPlace && (
             <Button
               title={'material_id' in line ? 'Это новый расход' : 'Это новая работа'}

@@ -56,6 +56,8 @@ export interface VoiceLine {
     day?: string | null;
     /** The record that he went to correct. */
     record?: string;
+    /** Its owner has accepted it, and it stays as it is. */
+    isLeft?: boolean;
   };
 }
 

@@ -7,6 +7,7 @@ import {outputs, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Quantity} from '#/domain';
 import {OBJECT_STATUSES, sitesCalled, totalQty} from '#/domain';
+import {isUndoAsked, UNDO_ASKED} from '#/ledger/crews/record-status';
 import {capturedOn} from '#/ledger/jobs/jobs';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
@@ -43,14 +44,27 @@ export function withoutPutRight(db: Database, draft: VoiceConfirmDraft): VoiceCo
   return withWorks(db, {...draft, writeoffs}, items);
 }
 
-/** He went to its record and has saved or deleted it, or says that it is right. */
+const isLeftToOwner = (db: Database, record: string): boolean =>
+  isUndoAsked(db, 'outputs', record) || isUndoAsked(db, 'writeoffs', record);
+
+/** He went to its record and has saved or deleted it or asked its owner for it, or says that it is right. */
 export function isCorrected(db: Database, {isRecorded = false, corrects}: VoiceLine): boolean {
   const {record} = corrects ?? {};
   if (isRecorded || !record) return isRecorded;
   // An edit puts another record in the place of the old one.
   const isGone = (table: typeof outputs | typeof writeoffs) =>
     hasAny(db, table, and(eq(table.id, record), isNotNull(table.deleted_at)));
-  return isBeingDeleted(record) || isGone(writeoffs) || isGone(outputs);
+  return (
+    isBeingDeleted(record) || isGone(writeoffs) || isGone(outputs) || isLeftToOwner(db, record)
+  );
+}
+
+/** What has become of the correction; null while it waits. */
+export function outcomeOf(db: Database, line: VoiceLine): string | null {
+  const {isRecorded, corrects} = line;
+  if (!isCorrected(db, line)) return null;
+  if (corrects?.isLeft) return 'Запись осталась как есть.';
+  return !isRecorded && isLeftToOwner(db, corrects?.record ?? '') ? UNDO_ASKED : 'Исправлено.';
 }
 
 /** Whoever came back without saving has corrected nothing, whatever is saved there later. */
@@ -62,7 +76,7 @@ export function backAgain<Line extends ToldLine>(
   return lines.map(line => {
     if (line.corrects && isBookedRight(db, telling, line)) return {...line, isRecorded: true};
     const {record, ...corrects} = line.corrects ?? {};
-    if (!record || line.isRecorded) return line;
+    if (!record || line.isRecorded || isLeftToOwner(db, record)) return line;
     const qty = takenOut(db, telling, line);
     if (qty > 0) return {...line, corrects: undefined, include: true, qty: qtyToInput(qty)};
     return isCorrected(db, line) && !isLeft(db, telling, line) ? line : {...line, corrects};

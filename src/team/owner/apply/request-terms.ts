@@ -102,12 +102,6 @@ export function earlierRequests({record_id, rev}: OwnerRequest): string[] {
   return Array.from({length: count}, (_, index) => revisionId(record_id!, index + 1));
 }
 
-/** The crew's wish to undo the acceptance is unanswered, or an undo has begun. */
-export function hasOpenUndo(request: OwnerRequest): boolean {
-  const {unaccept_requested_at, unaccept_answer, unaccept_phase} = request;
-  return Boolean(unaccept_phase ?? (unaccept_requested_at && !unaccept_answer));
-}
-
 /** One acceptance of a request. */
 export interface Generation {
   id: string;

@@ -1,10 +1,11 @@
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
+import {hasOpenUndo} from '#/ledger/crews/chips';
 import {isAccepted} from '#/ledger/crews/revisions';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {hasOpenUndo, unratedWorks} from '#/team/owner/apply/request-terms';
+import {unratedWorks} from '#/team/owner/apply/request-terms';
 import type {AcceptanceDoubt} from './acceptance-doubts';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
