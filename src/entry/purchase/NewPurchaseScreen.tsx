@@ -8,10 +8,10 @@ import {readPurchase} from './read-purchase';
 export function NewPurchaseScreen(params: PurchaseParams) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(readPurchase(db, params));
-  const {jobId, spentId, note, amount} = params;
+  const {jobId, spentId, note, amount, toChange} = params;
   const words = note && [`«${note}»`, amount && `${amount} ₽`].filter(Boolean).join(' - ');
   return form ? (
-    <PurchaseForm form={form} jobId={jobId} spentId={spentId} words={words} />
+    <PurchaseForm form={form} jobId={jobId} spentId={spentId} words={words} toChange={toChange} />
   ) : (
     <EmptyScreen title="Закупка недоступна" hint="Запись уже удалена." />
   );

@@ -80,9 +80,11 @@ type PurchaseFormProps = {
   spentId?: string;
   /** What he has said of it, to be typed in here. */
   words?: string;
+  /** What an owner is to be asked for who has accepted the purchase. */
+  toChange?: string;
 };
 
-export function PurchaseForm({form, jobId, spentId, words}: PurchaseFormProps) {
+export function PurchaseForm({form, jobId, spentId, words, toChange}: PurchaseFormProps) {
   const db = useWorkspaceDb();
   const {fields: entry, opened, enter} = form;
   const {edited, start} = opened;
@@ -193,7 +195,7 @@ export function PurchaseForm({form, jobId, spentId, words}: PurchaseFormProps) {
   return (
     <Screen>
       {edited && <PurchaseSummary saved={edited} materials={materials} isLocked={isLocked} />}
-      <RecordHead record={record} refusal={refusal} />
+      <RecordHead record={record} refusal={refusal} toChange={toChange} />
       {opened.doubt && (
         <WarnCard>
           <Body>{`${opened.doubt}. Проведите приход, только если его ещё нет в учёте.`}</Body>

@@ -12,6 +12,7 @@ import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, isPaidByUser, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseInput, PurchaseItem} from '#/ledger/buying/purchases';
 import {enterExpenses} from '#/ledger/buying/purchases';
+import {crewRefusal} from '#/ledger/crews/guards';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {capturedOn, getJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
@@ -40,6 +41,8 @@ export interface PurchaseParams {
   price?: string;
   /** Set where the rest went back to the shop: how many kopecks that gave for it, if he has said so. */
   returned?: string;
+  /** The new figures in words, for the owner who has accepted the purchase. */
+  toChange?: string;
   /** What was told of it with the day's work, and its sum. */
   note?: string;
   amount?: string;
@@ -76,7 +79,9 @@ export function openPurchase(
 ): OpenedPurchase | null {
   if (!editId) return newPurchase(db, params, today);
   const edited = getPurchaseForEdit(db, editId);
-  return edited && openedForEdit(db, edited, params);
+  // Nobody can save another figure there, so it shows its own.
+  const isLocked = crewRefusal(db, {entity: 'purchases', id: editId}, null) !== null;
+  return edited && openedForEdit(db, edited, isLocked ? {} : params);
 }
 
 function newPurchase(

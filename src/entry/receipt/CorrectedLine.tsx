@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {dayInWords, formatRub, inLine, qtyWithUnit} from '#/domain';
+import {UNDO_ASKED} from '#/ledger/crews/record-status';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {EarlierTelling} from '#/recognition/jobs/EarlierTelling';
@@ -8,8 +9,16 @@ import {Button} from '#/ui/kit/Button';
 import {Muted, Warning} from '#/ui/kit/Text';
 import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import type {Correction} from './corrected-purchase';
-import {begunAt, boughtFirst, correctionOf, isCorrected, returnedOn} from './corrected-purchase';
+import {
+  begunAt,
+  boughtFirst,
+  correctionOf,
+  isCorrected,
+  isLeftToOwner,
+  returnedOn,
+} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 
 type CorrectedLineProps = {
@@ -33,6 +42,9 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   const [earlier] = useDbQuery(() => boughtFirst(db, line), [db, line]);
   const [names] = useDbQuery(() => objectNames(db), [db]);
   const [returned] = useDbQuery(() => returnedOn(db, line, day), [db, line, day]);
+  const refusal = useCrewRefusal(found && {entity: 'purchases', id: found.purchase}, null);
+  const [isAsked] = useDbQuery(() => isLeftToOwner(db, line), [db, line]);
+  if (isAsked) return <Muted>{UNDO_ASKED}</Muted>;
   if (found && isCorrected(found)) {
     return <Muted>{`Исправлено: в закупке ${qtyWithUnit(found.is, unit)}.`}</Muted>;
   }
@@ -43,7 +55,10 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     const {qty, price, corrects} = begun;
     const returned = corrects?.isReturn ? String(line.paid ?? 0) : undefined;
     const figures = found.isOpen ? {} : {materialId: line.target, qty, price, returned};
-    router.push({pathname: '/purchase/new', params: {editId: found.purchase, ...figures}});
+    const changes = changesOf(found, unit);
+    const toChange = refusal && changes ? `${material?.name ?? line.name} - ${changes}` : undefined;
+    const params = {editId: found.purchase, ...figures, toChange};
+    router.push({pathname: '/purchase/new', params});
   };
   return (
     <>
@@ -61,15 +76,16 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
           text={`Похоже, этот возврат уже учтён: ${dayInWords(returned)} в закупке стало столько же меньше.`}
         />
       )}
+      {refusal && <Muted>{`${refusal}.`}</Muted>}
       {found && (
         <Button
-          title={wayTo(found, unit)}
+          title={refusal ? OPEN : wayTo(found, unit)}
           kind={returned ? 'secondary' : 'primary'}
           onPress={() => correct(found)}
         />
       )}
       <Button
-        title="Уже исправлено"
+        title={refusal ? 'Оставить как есть' : 'Уже исправлено'}
         kind={returned ? 'primary' : 'secondary'}
         onPress={() => onChange({target: 'skip'})}
       />
@@ -78,11 +94,18 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   );
 }
 
-function wayTo({was, is, price, priced}: Correction, unit: string): string {
+const OPEN = 'Открыть закупку';
+
+function changesOf({was, is, price, priced}: Correction, unit: string): string {
   const figures = [
     was !== is && [was, is].map(qty => qtyWithUnit(qty, unit)),
     price !== priced && [price, priced].map(formatRub),
   ];
   const changes = figures.flatMap(change => (change ? change.join(' → ') : []));
-  return changes.length > 0 ? `Исправить: ${changes.join(', ')}` : 'Открыть закупку';
+  return changes.join(', ');
+}
+
+function wayTo(found: Correction, unit: string): string {
+  const changes = changesOf(found, unit);
+  return changes ? `Исправить: ${changes}` : OPEN;
 }

@@ -1,4 +1,6 @@
+import {sql} from 'drizzle-orm';
 import {expect, test} from 'vitest';
+import {teamDrafts} from '#/db/schema/team';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
@@ -285,4 +287,25 @@ test('the total of a day waits for the part of it that was told before', () => {
   expect(found()).toBeNull();
   buy(pipe, 50, 15_00, dacha, {doc_date: opened.day});
   expect(found()).toMatchObject({was: 50, is: 100});
+});
+
+test('a correction of a purchase that its owner has accepted waits for him, and shows what stands there', () => {
+  const {db, material, buy, crewObject} = openBooks();
+  const card = {id: material(), name: 'Кабель', unit: 'м'};
+  buy(card.id, 10, 60_00, crewObject(), {doc_date: '2026-03-05'});
+  const hear = (srv: object) => {
+    const body = sql`json_set(${teamDrafts.body}, '$.srv', json(${JSON.stringify(srv)}))`;
+    db.update(teamDrafts).set({status: 'applied', body}).run();
+  };
+  hear({owner_rev: 0});
+  const told = receiptItem({qty: 7, was_qty: 10, unit: 'м', price: 0, material_match: card.id, is_correction: true}); // prettier-ignore
+  const [line] = receiptLines([told], [card], false);
+  const found = correctionOf(db, line!, 'м', '2026-03-07')!;
+  const figures = {editId: found.purchase, materialId: card.id, qty: String(found.is)};
+  expect(openPurchase(db, figures, '2026-03-07')!.start.lines).toMatchObject([{qty: '10'}]);
+  const gone = begunAt(found, line!, 'м');
+  const waiting = () => openCorrections(db, [gone], [card], '2026-03-07').length;
+  expect(waiting()).toBe(1);
+  hear({owner_rev: 0, unaccept_requested_at: '2026-03-07T16:00:00.000Z'});
+  expect(waiting()).toBe(0);
 });

@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {countsAs, kopecksToInput, localDay, nearestKopeck, roundQty} from '#/domain';
+import {isUndoAsked} from '#/ledger/crews/record-status';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
@@ -151,6 +152,10 @@ export function returnedOn(
   return last && last >= day ? last : null;
 }
 
+/** He went to the purchase, and has asked its owner to undo the acceptance. */
+export const isLeftToOwner = (db: Database, {corrects}: ReceiptLine): boolean =>
+  corrects?.purchase !== undefined && isUndoAsked(db, 'purchases', corrects.purchase);
+
 /** The lines whose correction doesn't stand in the books yet. */
 export function openCorrections(
   db: Database,
@@ -159,7 +164,7 @@ export function openCorrections(
   day: string,
 ): ReceiptLine[] {
   return lines.filter(line => {
-    if (!line.corrects || line.target === 'skip') return false;
+    if (!line.corrects || line.target === 'skip' || isLeftToOwner(db, line)) return false;
     const unit = materials.find(({id}) => id === line.target)?.unit ?? line.unit;
     const found = correctionOf(db, line, unit, day);
     return !found || !isCorrected(found);
