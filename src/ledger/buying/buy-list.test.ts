@@ -328,6 +328,26 @@ describe('a purchase', () => {
       expect(left()).toEqual([['house', 10]]);
     });
 
+    it('serves what it has brought, and not what was picked by mistake, once its material is corrected', () => {
+      const {db, deps, material, cable, add, buy, later, open} = openWishes();
+      const clip = material({name: 'Клипса', unit: 'шт'});
+      for (const material_id of [cable, clip]) add({material_id, qty: 3});
+      later();
+      const id = buy(clip, 11, 100);
+      expect(open()).toEqual(['Кабель']);
+      const more = add({material_id: cable, qty: 1, note: 'ещё'});
+      later();
+      const correct = (material_id: string, price: number, from: string) => {
+        const items = [{material_id, qty: 11, price}];
+        return updatePurchase(db, from, {doc_date: '2026-03-10', items}, deps);
+      };
+      const corrected = correct(cable, 100, id);
+      expect(open()).toEqual(['Клипса', 'Кабель']);
+      expect(getBuyItem(db, more)?.done_at).toBeNull();
+      correct(cable, 90, corrected);
+      expect(open()).toEqual(['Клипса', 'Кабель']);
+    });
+
     it('serves no further items when it is made one with another', () => {
       const {db, deps, material, places, cable, wish, add, bring, later, buy} = openWishes();
       const pipe = material({name: 'Труба'});

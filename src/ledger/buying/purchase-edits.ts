@@ -36,7 +36,7 @@ import type {PlaceId} from '#/ledger/stock/places';
 import {brigadeOwnQty, changeStock, placeQty, samePlace} from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
 import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
-import {followInBuy, reopenBuy} from './served-wishes';
+import {followInBuy, reopenBuy, serveByCorrected} from './served-wishes';
 import {settlePlaces} from './place-taken';
 import type {Purchase, PurchaseInput, PurchaseItem, PurchaseLine} from './purchases';
 import {expensesOf, postPurchase, purchasePhotosOf} from './purchases';
@@ -320,6 +320,12 @@ function postInstead(
     takeVersionsAlong(tx, 'purchase', purchase.id);
     followInBuy(tx, purchase.id, newIds[0]!, deps);
   }
+  serveByCorrected(
+    tx,
+    olds.map(({purchase}) => purchase.id),
+    newIds,
+    deps,
+  );
   return newIds;
 }
 

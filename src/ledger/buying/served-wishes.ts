@@ -1,4 +1,5 @@
-import {and, desc, eq, isNotNull, isNull, or, sql} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, desc, eq, isNotNull, isNull, lt, or, sql} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -110,12 +111,35 @@ export function followInBuy(
     .run();
 }
 
+/** What a purchase brings only since it was corrected serves who wanted it by then; what it never brought is wanted again. */
+export function serveByCorrected(
+  tx: Database,
+  oldIds: readonly string[],
+  newIds: readonly string[],
+  deps: ServiceDeps,
+): void {
+  const cardsOf = (ids: readonly string[]) => ids.flatMap(id => [...boughtQty(tx, id).keys()]);
+  const [before, after] = [cardsOf(oldIds), cardsOf(newIds)];
+  const mistaken = before.filter(card => !after.includes(card));
+  tx.update(buyItems)
+    .set({done_at: null, done_purchase_id: null, updated_at: deps.now()})
+    .where(and(broughtBy(newIds[0]!), isOneOf(buyItems.material_id, mistaken)))
+    .run();
+  for (const id of newIds) {
+    const purchase = findRow(tx, purchases, id)!;
+    const meant = [...boughtQty(tx, id)].filter(([card]) => !before.includes(card));
+    const wasWanted = lt(buyItems.created_at, purchase.created_at);
+    giveOut(tx, purchase, new Map(meant), '', deps, wasWanted);
+  }
+}
+
 function giveOut(
   db: Database,
   {id: done_purchase_id, is_customer_supplied, object_id: place}: Purchase,
   bought: ReadonlyMap<string, Quantity>,
   enteredFor: string,
   deps: ServiceDeps,
+  among?: SQL,
 ): void {
   const isFor = sql`${buyItems.object_id} IS ${place}`;
   const isFirst = eq(buyItems.id, enteredFor);
@@ -125,7 +149,7 @@ function giveOut(
   const waiting = db
     .select()
     .from(buyItems)
-    .where(and(isOpen, isOneOf(buyItems.material_id, [...bought.keys()]), isServed))
+    .where(and(isOpen, isOneOf(buyItems.material_id, [...bought.keys()]), isServed, among))
     .orderBy(desc(isFirst), desc(isFor), ...BY_DAY)
     .all();
 
