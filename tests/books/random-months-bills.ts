@@ -1,5 +1,10 @@
+import {and, eq, gt, isNull} from 'drizzle-orm';
+import {hasAny} from '#/db/has-rows';
+import {purchaseItems} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {linesToStore, localDay} from '#/domain';
+import type {BuyRow} from '#/ledger/buying/buy-list';
+import {listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {startLines} from '#/reports/lines/draft-lines';
 import {neverBilled} from '#/reports/lines/never-billed';
@@ -10,16 +15,26 @@ import {
   liveReport,
   openDraft,
   periodOf,
+  reportsOfDays,
+  saveSentEdits,
   sentPeriods,
 } from '#/reports/records/records';
-import {acceptReport, sendReport, withdrawReport} from '#/reports/sending/sent-reports';
+import {
+  acceptReport,
+  acceptVerbally,
+  sendReport,
+  withdrawReport,
+} from '#/reports/sending/sent-reports';
 import type {Books} from './random-months-entries';
 import {today} from './random-months-entries';
 
 function sendAnew({db, deps}: Books, id: string): void {
   const report = liveReport(db, id);
   const lines = linesToStore(linesAnew(db, report), true);
-  sendReport(db, id, {period: periodOf(report), lines, format: 'pdf', keepAccepted: true}, deps);
+  // Of what was agreed by word the customer has no document that needs another version.
+  if (report.format === 'verbal') saveSentEdits(db, id, lines, deps);
+  else
+    sendReport(db, id, {period: periodOf(report), lines, format: 'pdf', keepAccepted: true}, deps);
 }
 
 /** As the button for a new bill does it. */
@@ -31,7 +46,10 @@ function draft({db, deps}: Books, site: string): string | null {
     return open.id;
   }
   const {next} = neverBilled(db, site, day);
-  return next && createReport(db, site, period => startLines(db, site, period), deps, next);
+  const begun = next && reportsOfDays(db, site, next)[0]?.id;
+  return (
+    begun ?? (next && createReport(db, site, period => startLines(db, site, period), deps, next))
+  );
 }
 
 /** Gives false where there is nothing to bill. */
@@ -39,6 +57,16 @@ function bill(books: Books, site: string): boolean {
   const id = draft(books, site);
   if (id) sendAnew(books, id);
   return id !== null;
+}
+
+/** The customer has heard it, and got no document. */
+function agree(books: Books, site: string): void {
+  const {db, deps} = books;
+  const id = draft(books, site);
+  if (!id) return;
+  const report = liveReport(db, id);
+  const lines = linesToStore(linesAnew(db, report), true);
+  acceptVerbally(db, {objectId: site, period: periodOf(report), lines}, deps);
 }
 
 const lastSent = ({db}: Books, site: string) => {
@@ -50,6 +78,7 @@ const lastSent = ({db}: Books, site: string) => {
 export const PAPERWORK = {
   bill,
   draft,
+  agree,
   accept(books: Books, site: string) {
     for (const {id} of lastSent(books, site)) acceptReport(books.db, id, books.deps);
   },
@@ -60,10 +89,26 @@ export const PAPERWORK = {
   },
 };
 
+/** What has come since it was wanted: a purchase ticks it off once, and nobody works out anew what one of two had brought. */
+function tickOff({db, deps}: Books): void {
+  const cameSince = (item: BuyRow) =>
+    hasAny(
+      db,
+      purchaseItems,
+      and(
+        eq(purchaseItems.material_id, item.material_id!),
+        isNull(purchaseItems.deleted_at),
+        gt(purchaseItems.created_at, item.created_at),
+      ),
+    );
+  for (const item of listOpenBuy(db)) if (cameSince(item)) setBuyDone(db, item.id, true, deps);
+}
+
 /** Follows what home and the object's card ask for; gives what each customer owes in the end, before and after. */
 export function settle(books: Books, billed: ReadonlySet<string>): Money[][] {
   const {db, deps, materials} = books;
   recostZeroWriteoffs(db, materials, deps);
+  tickOff(books);
   return Array.from(billed, site => {
     const owed = () => neverBilled(db, site, today(books)).due;
     sendNewVersions(books, site);

@@ -7,15 +7,16 @@ import type {OutputState} from '#/entry/output/output-state';
 import {changeWorks, draftOf, withTypedWriteoff} from '#/entry/output/output-state';
 import {volumesOf} from '#/entry/output/output-works';
 import {postOutput} from '#/entry/output/post-output';
-import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {deleteRecord} from '#/entry/record/deletion';
+import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {CashInput} from '#/ledger/money/cash';
-import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {createObject, getObject} from '#/ledger/objects/objects';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
-import {deleteOutput, planOutputMove} from '#/ledger/output/output-edits';
+import {planOutputMove} from '#/ledger/output/output-edits';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import {takeByNewNorm, takenByOldNorm} from '#/ledger/output/recorded-norm';
 import {correctRecordedPrices} from '#/ledger/output/recorded-price';
@@ -23,7 +24,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {recordNow} from '#/ledger/trash/versions';
 import {openBooks} from './books';
 import {filledOutput} from './filled-output';
@@ -174,7 +175,7 @@ const work: Kind<Done> = {
     postOutput(db, opened, filledOutput(db, opened, typedWork(books, state, said)), deps);
     return latestOutput(books);
   },
-  remove: ({db, deps}, id) => deleteOutput(db, recordNow(db, 'output', id), deps),
+  remove: ({db, deps}, id) => deleteRecord(db, 'output', id, deps),
 };
 
 interface Bought {
@@ -210,7 +211,7 @@ const purchase: Kind<Bought> = {
     ]),
   enter: (books, said) => createManualPurchase(books.db, purchaseOf(books, said), books.deps),
   correct: (books, id, said) => updatePurchase(books.db, id, purchaseOf(books, said), books.deps),
-  remove: ({db, deps}, id) => deletePurchase(db, id, deps),
+  remove: ({db, deps}, id) => deleteRecord(db, 'purchase', id, deps),
 };
 
 interface Paid extends Pick<CashInput, 'kind' | 'category' | 'amount'> {
@@ -244,7 +245,7 @@ const payment: Kind<Paid> = {
     ]),
   enter: (books, said) => createCashOp(books.db, cashOf(books, said), books.deps),
   correct: (books, id, said) => updateCashOp(books.db, id, cashOf(books, said), books.deps),
-  remove: ({db, deps}, id) => deleteCashOp(db, id, deps),
+  remove: ({db, deps}, id) => deleteRecord(db, 'cash', id, deps),
 };
 
 interface Used {
@@ -270,7 +271,7 @@ const used: Kind<Used> = {
     ]),
   enter: (books, said) => createManualWriteoff(books.db, usedOf(books, said), books.deps),
   correct: (books, id, said) => updateWriteoff(books.db, id, usedOf(books, said), books.deps),
-  remove: ({db, deps}, id) => deleteWriteoff(db, id, deps),
+  remove: ({db, deps}, id) => deleteRecord(db, 'writeoff', id, deps),
 };
 
 interface Wanted extends Used {

@@ -33,7 +33,7 @@ const NAMES = [
   ...(['payment', 'used', 'wish', 'wish', 'price', 'norm', 'markup'] as const),
 ];
 const HOW = ['mistyped', 'mistyped', 'anew', 'twice', 'deleted', 'forgotten'] as const;
-const BILLING = ['bill', 'bill', 'draft', 'accept', 'withdraw'] as const;
+const BILLING = ['bill', 'bill', 'agree', 'draft', 'accept', 'withdraw'] as const;
 
 const kindOf = (name: Name) => KINDS[name] as AnyKind;
 
