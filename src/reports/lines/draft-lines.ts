@@ -241,7 +241,7 @@ function ofRecords(
   const storedAt = linesStoredAt(db, id);
   const isAgreed = isSent && hasAgreedTo(db, objectId, id);
   const billed = storedLines(db, id);
-  const lowered = loweredCharges(db, objectId, period, billed, storedAt);
+  const lowered = loweredCharges(db, {id, objectId, period}, billed, storedAt);
   const typed = billed.flatMap(line => {
     const price_billed = lowered.get(line);
     if (price_billed === undefined) return line;

@@ -1,4 +1,5 @@
 import {describe, expect, it} from 'vitest';
+import {reportLines} from '#/db/schema/records';
 import type {Period} from '#/domain';
 import {extraLine, FOR_ALL} from '#/domain';
 import type {CashInput} from '#/ledger/money/cash';
@@ -325,6 +326,7 @@ describe('when a late parking went out with the next bill', () => {
     const warningOf = (id: string) => chargedExpenseWarning(db, getCashOp(db, id));
     expect(warningOf(others[0]!)).toContain('в отчёте за 01.03.2026 - 31.03.2026');
     expect(warningOf(late)).toContain('в отчёте за 01.04.2026 - 07.04.2026');
+    deps.at('2026-04-08T09:30:00.000Z');
     deleteCashOp(db, late, deps);
     expect(changed()).toEqual([[550_00, 250_00]]);
   });
@@ -372,4 +374,89 @@ it('offers only what was spent anew after an expense was deleted from a bill', (
   spend('Парковка', 250, {op_date: '2026-04-02'});
   expect(changedReports(db, site)).toEqual([]);
   expect(unbilled(APRIL)).toEqual(['Парковка 250']);
+});
+
+type Books = ReturnType<typeof openExpenses>;
+
+/** Each step on a day of its own; then what the bills should ask for, and what the next draft offers. */
+interface Story {
+  steps: ((books: Books, ids: Record<string, string>) => void)[];
+  changed?: [inReport: number, now: number][];
+  offered?: string[];
+}
+
+const LATE = '2026-04-08';
+
+const STORIES: Record<string, Story> = {
+  'lowers only the bill that charges a late rental, though the earlier one had a new version': {
+    steps: [
+      ({spend}) => spend('Аренда штробореза', 1500),
+      ({bill, charge}) => bill([charge('Выезд', 900), charge('Аренда штробореза', 1500)]),
+      ({spend}, ids) => (ids.late = spend('Аренда штробореза', 1200)),
+      ({bill, charge}) => bill([charge('Выезд', 800), charge('Аренда штробореза', 1500)]),
+      ({bill, charge}) => bill([charge('Аренда штробореза', 1200)], APRIL),
+      ({db, deps}, ids) => deleteCashOp(db, ids.late!, deps),
+    ],
+    changed: [[1200, 0]],
+  },
+  'takes back the difference that the next bill has charged': {
+    steps: [
+      ({spend}, ids) => (ids.rental = spend('Аренда перфоратора', 1800)),
+      ({bill, charge}) => bill([charge('Аренда перфоратора', 1800)]),
+      ({correct}, ids) => (ids.rental = correct(ids.rental!, 'Аренда перфоратора', 2300)),
+      ({unbilled}) => expect(unbilled(APRIL)).toEqual(['Аренда перфоратора 500']),
+      ({bill, charge}) => bill([charge('Выезд', 900), charge('Аренда перфоратора', 500)], APRIL),
+      ({correct}, ids) => correct(ids.rental!, 'Аренда перфоратора', 1800),
+    ],
+    changed: [[1400, 900]],
+  },
+  'takes it back from that bill also where the first one had a new version in between': {
+    steps: [
+      ({spend}, ids) => (ids.rental = spend('Аренда перфоратора', 1800)),
+      ({bill, charge}) => bill([charge('Выезд', 900), charge('Аренда перфоратора', 1800)]),
+      ({correct}, ids) => (ids.rental = correct(ids.rental!, 'Аренда перфоратора', 2300)),
+      ({bill, charge}) => bill([charge('Выезд', 800), charge('Аренда перфоратора', 1800)]),
+      ({bill, charge}) => bill([charge('Аренда перфоратора', 500)], APRIL),
+      ({correct}, ids) => correct(ids.rental!, 'Аренда перфоратора', 1800),
+    ],
+    changed: [[500, 0]],
+  },
+  'offers nothing again that was charged, once its day is corrected to a later one': {
+    steps: [
+      ({spend}, ids) => (ids.parking = spend('Парковка', 300)),
+      ({bill, charge}) => bill([charge('Парковка', 300)]),
+      ({correct}, ids) => correct(ids.parking!, 'Парковка', 300, {op_date: LATE}),
+    ],
+  },
+};
+
+describe.each([
+  ['with what they charge', false],
+  ['as older versions did', true],
+])('when bills were stored %s', (_, isOlder) => {
+  it.each(Object.entries(STORIES))('%s', (_, {steps, changed = [], offered = []}) => {
+    const books = openExpenses();
+    const {db, deps, site, unbilled} = books;
+    const ids = {};
+    for (const [i, step] of steps.entries()) {
+      deps.at(`2026-04-0${i + 3}T09:00:00.000Z`);
+      step(books, ids);
+      if (isOlder) db.update(reportLines).set({source_id: null}).run();
+    }
+    const now = changedReports(db, site).map(one => [one.inReport / 100, one.now / 100]);
+    expect(now).toEqual(changed);
+    expect(unbilled({from: LATE, to: '2026-04-14'})).toEqual(offered);
+  });
+});
+
+it('offers a late expense whole though a new version charges the first one with a markup', () => {
+  const {deps, spend, unbilled, charge, bill} = openExpenses();
+  spend('Доставка', 800);
+  deps.at('2026-04-06T09:00:00.000Z');
+  bill([charge('Выезд', 900), charge('Доставка', 1200)]);
+  deps.at('2026-04-06T10:00:00.000Z');
+  spend('Доставка', 700);
+  deps.at('2026-04-06T11:00:00.000Z');
+  bill([charge('Выезд', 800), charge('Доставка', 1200)]);
+  expect(unbilled(APRIL)).toEqual(['Доставка 700']);
 });

@@ -1,15 +1,11 @@
-import type {SQL} from 'drizzle-orm';
-import {and, eq, gt, isNotNull, isNull, lt, lte, max, or, sql} from 'drizzle-orm';
+import {and, eq, gt, isNotNull, isNull, lte, max, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
-import {isOneOf} from '#/db/one-of';
 import {cashOps} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
-import type {CashCategory, LineFigures, Money, Period, ReportLine} from '#/domain';
+import type {LineFigures, Money, Period, ReportLine} from '#/domain';
 import {
   asCustomerReads,
-  capitalized,
-  dayFrom,
   formatPeriod,
   groupBy,
   isForAll,
@@ -22,62 +18,29 @@ import {
   percentOfMaterial,
   reportTotals,
   roundMoney,
-  speaksOfService,
   sumKopecks,
 } from '#/domain';
-import {linesStoredAt, storedLines} from '#/ledger/bills/stored-lines';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import type {CashOp} from '#/ledger/money/cash';
-import {isReturn} from '#/ledger/money/refunds';
-import {ancestors, standing} from '#/ledger/trash/versions';
 import {liveReport, sentPeriods} from '#/reports/records/records';
+import type {Expense} from './charged-expenses';
+import {costOf, isExtra, settledCharges, WITHOUT_WORDS} from './charged-expenses';
 
-const WITHOUT_WORDS = 'Прочие расходы';
-
-/** Delivery is entered as fuel, too, and what was rented as a tool. */
-const PERHAPS_CHARGED: CashCategory[] = ['other', 'fuel', 'tools', 'consumables'];
-
-interface Expense {
-  id: string;
-  /** What it was for, as a line of a bill says it. */
-  name: string;
-  isOfCustomers: boolean;
-  date: string;
-  enteredAt: string;
-  amount: Money;
-}
-
-/** The operations on the object up to this day, as they stand in the books or stood in them at a moment. */
-function cashOn(db: Database, objectId: string, to: string, which?: SQL, at?: string): CashOp[] {
-  const {object_id, op_date, created_at, deleted_at} = cashOps;
+/** What the customer has paid up to this day, as it stands in the books or stood in them at a moment. */
+function paidUpTo(db: Database, objectId: string, to: string, at?: string): Money {
+  const {object_id, category, op_date, created_at, deleted_at} = cashOps;
   const stood =
     at === undefined
       ? isNull(deleted_at)
       : and(lte(created_at, at), or(isNull(deleted_at), gt(deleted_at, at)));
-  return db
-    .select()
+  const isPayment = and(eq(object_id, objectId), eq(category, 'customer_payment'));
+  const payments = db
+    .select({amount: cashOps.amount})
     .from(cashOps)
-    .where(and(eq(object_id, objectId), which, lte(op_date, to), stood))
+    .where(and(isPayment, lte(op_date, to), stood))
     .all();
+  return costOf(payments);
 }
-
-/** What was spent on it beside material. */
-function expensesOn(db: Database, objectId: string, to: string, at?: string): Expense[] {
-  const {kind, category, purchase_id} = cashOps;
-  const isSpent = and(eq(kind, 'out'), isOneOf(category, PERHAPS_CHARGED), isNull(purchase_id));
-  return cashOn(db, objectId, to, isSpent, at).flatMap(op => {
-    const words = capitalized(op.note?.trim() ?? '');
-    const isOfCustomers = speaksOfService(words);
-    if (isReturn(words) || !(isOfCustomers || op.category === 'other')) return [];
-    const {id, op_date: date, created_at: enteredAt, amount} = op;
-    const name = asCustomerReads(words) || WITHOUT_WORDS;
-    return {id, name, isOfCustomers, date, enteredAt, amount};
-  });
-}
-
-const costOf = (ops: readonly Pick<CashOp, 'amount'>[]): Money =>
-  sumKopecks(ops.map(({amount}) => amount));
-
-const isExtra = ({kind}: Pick<ReportLine, 'kind'>) => kind === 'extra';
 
 /** He may have charged it in the very words of its comment. */
 const isNamed = (line: LineFigures, name: string) => asCustomerReads(line.name) === name;
@@ -85,12 +48,10 @@ const isNamed = (line: LineFigures, name: string) => asCustomerReads(line.name) 
 const chargedFor = (lines: readonly ReportLine[], name: string): Money =>
   reportTotals(lines.filter(line => isExtra(line) && isNamed(line, name))).billed;
 
-const LAST_DAY = '~';
-
-/** When the last report was begun, and one last went out, of those before a day. */
-function lastSent(db: Database, objectId: string, day = LAST_DAY) {
-  const {created_at, edited_at, sent_at, period_to} = reports;
-  const isSent = and(isNotNull(sent_at), isNull(reports.deleted_at), lt(period_to, day));
+/** When the last report was begun, and one last went out. */
+function lastSent(db: Database, objectId: string) {
+  const {created_at, edited_at, sent_at} = reports;
+  const isSent = and(isNotNull(sent_at), isNull(reports.deleted_at));
   return db
     .select({begun: max(created_at), sent: max(sql<string>`coalesce(${edited_at}, ${sent_at})`)})
     .from(reports)
@@ -99,44 +60,23 @@ function lastSent(db: Database, objectId: string, day = LAST_DAY) {
 }
 
 /**
- * Those on the object at a moment. An expense that is given its object takes its earlier versions along: where a correction
- * changed nothing else, the old one had stood elsewhere.
+ * Those up to the last day of a report, each with what the sent ones have yet to charge of it. What they have left out is
+ * offered no more, but for what it has become more since: a new version of an earlier one offers no expenses.
  */
-function stoodOn(db: Database, objectId: string, moment: string): Expense[] {
-  const then = expensesOn(db, objectId, LAST_DAY, moment);
-  const ids = then.map(({id}) => id);
-  const elsewhere = db
-    .values<[string]>(
-      sql`SELECT old.id FROM cash_ops old
-        JOIN cash_ops next ON next.created_at = old.deleted_at AND next.purchase_id IS NULL
-        WHERE ${isOneOf(sql`old.id`, ids)}
-        AND (next.object_id, next.category, next.amount, next.op_date, next.note)
-        IS (old.object_id, old.category, old.amount, old.op_date, old.note)`,
-    )
-    .flat();
-  return then.filter(({id}) => !elsewhere.includes(id));
-}
-
-/**
- * Those of the report's days, and of earlier ones what was entered since the last report was begun: a new version of an
- * earlier one offers no expenses. What a correction or the trash has made anew is new by what it has more.
- */
-function newExpenses(db: Database, objectId: string, {from, to}: Period): Expense[] {
+export function openExpenses(db: Database, objectId: string, {from, to}: Period): Expense[] {
+  const {spent, open} = settledCharges(db, objectId);
+  const isLate = ({id, date}: Expense) => date < from && open.get(id)! > 0;
   const {begun, sent} = lastSent(db, objectId);
-  const entered = expensesOn(db, objectId, to).filter(
-    ({date, enteredAt}) => date >= from || enteredAt > (begun ?? ''),
-  );
-  const late = entered.flatMap(({id, date}) => (date < from ? id : []));
-  if (late.length === 0 || !begun || !sent) return entered;
-  const earlier = ancestors(db, 'cash', late);
   // A new version may have gone out while it was deleted by mistake.
-  const stood = [begun, sent].map(moment => stoodOn(db, objectId, moment));
-  return entered.map(one => {
-    // It may have been corrected while that report was a draft.
-    const isSame = ({id}: Expense) => id === one.id || earlier.get(one.id)?.has(id);
-    const before = stood.map(then => costOf(then.filter(isSame)));
-    return {...one, amount: kopecks(Math.max(0, one.amount - Math.min(...before)))};
-  });
+  const moments = begun && sent && spent.some(isLate) ? [begun, sent] : [];
+  const before = moments.map(at => settledCharges(db, objectId, {at}).open);
+  return spent
+    .filter(({date}) => date <= to)
+    .map(one => {
+      const leftOut = isLate(one) ? before.map(then => then.get(one.id) ?? 0) : [];
+      const passed = leftOut.length > 0 ? Math.min(...leftOut) : 0;
+      return {...one, amount: kopecks(Math.max(0, open.get(one.id)! - passed))};
+    });
 }
 
 export interface Charge {
@@ -145,44 +85,14 @@ export interface Charge {
   isOfCustomers: boolean;
 }
 
-/**
- * How much of what was spent up to a day under a name the sent reports have yet to charge, whatever he has added to it.
- * Below zero they charge what was deleted since.
- */
-function openUpTo(db: Database, objectId: string, to: string): (name: string) => Money {
-  const all = expensesOn(db, objectId, to);
-  const bills = sentPeriods(db, objectId)
-    .filter(({from}) => from <= to)
-    .map(({id}) => {
-      const {edited_at, sent_at} = liveReport(db, id);
-      const at = edited_at ?? sent_at!;
-      return {at, lines: storedLines(db, id), spent: expensesOn(db, objectId, LAST_DAY, at)};
-    })
-    .sort((a, b) => (a.at < b.at ? -1 : 1));
-  return name => {
-    const costIn = (expenses: readonly Expense[]) =>
-      costOf(expenses.filter(one => one.name === name));
-    const charged = bills.reduce(
-      (sum, {lines, spent}) =>
-        Math.max(sum, Math.min(kopecks(sum + chargedFor(lines, name)), costIn(spent))),
-      0,
-    );
-    return kopecks(costIn(all) - charged);
-  };
-}
-
 /** A helper is paid day by day: who has left that out of the last report won't charge it in the next. */
 function withoutLeftOut(
   db: Database,
   objectId: string,
-  {from}: Period,
+  passed: readonly Expense[],
   charges: readonly Charge[],
 ): Charge[] {
   if (charges.length === 0) return [];
-  const {begun} = lastSent(db, objectId);
-  const passed = expensesOn(db, objectId, dayFrom(from, -1)).filter(
-    ({name, enteredAt}) => name !== WITHOUT_WORDS && enteredAt <= (begun ?? ''),
-  );
   const bills = sentPeriods(db, objectId);
   return charges.filter(({name}) => {
     const days = passed.flatMap(one => (namesSame(one.name, name) ? one.date : []));
@@ -201,27 +111,25 @@ export function unbilledExpenses(
   objectId: string,
   period: Period,
   lines: readonly ReportLine[],
+  spent: readonly Expense[] = openExpenses(db, objectId, period),
 ): Charge[][] {
-  const spent = newExpenses(db, objectId, period);
   const ofAll = lines.filter(line => isExtra(line) && !spent.some(({name}) => isNamed(line, name)));
   const left = groupBy(
-    spent.filter(({name}) => !ofAll.some(line => nameScore(name, line.name) > 0)),
+    spent.filter(
+      ({name, amount}) => amount > 0 && !ofAll.some(line => nameScore(name, line.name) > 0),
+    ),
     ({name}) => name,
   );
-  // With each key that is typed in a report, few have any.
-  const isLate = ({date}: Expense) => date < period.from;
-  const open = spent.some(isLate) ? openUpTo(db, objectId, dayFrom(period.from, -1)) : () => 0;
   const charges = Array.from(left, ([name, expenses]) => {
-    // What was deleted and entered anew was charged, too.
-    const late = Math.max(0, Math.min(costOf(expenses.filter(isLate)), open(name)));
-    const ofDays = costOf(expenses.filter(one => !isLate(one)));
-    const amount = kopecks(late + ofDays - chargedFor(lines, name));
+    const amount = kopecks(costOf(expenses) - chargedFor(lines, name));
     return {name, amount, isOfCustomers: expenses.some(one => one.isOfCustomers)};
   }).filter(({amount}) => isWorthReminding(amount));
   const others = withoutLeftOut(
     db,
     objectId,
-    period,
+    spent.filter(
+      ({name, date, amount}) => date < period.from && amount === 0 && name !== WITHOUT_WORDS,
+    ),
     charges.filter(one => !one.isOfCustomers),
   );
   return [
@@ -241,10 +149,8 @@ function paidLess(
   lines: readonly LineFigures[],
   at: string,
 ): Money {
-  const isPayment = eq(cashOps.category, 'customer_payment');
-  const paid = (moment?: string) => costOf(cashOn(db, objectId, localDay(at), isPayment, moment));
-  const then = paid(at);
-  const less = kopecks(then - paid());
+  const then = paidUpTo(db, objectId, localDay(at), at);
+  const less = kopecks(then - paidUpTo(db, objectId, localDay(at)));
   if (less <= 0) return 0;
   const earlier = sentPeriods(db, objectId).filter(({to}) => to < from);
   const billed = sumKopecks([
@@ -254,32 +160,6 @@ function paidLess(
   return isRounding(Math.max(0, billed - then)) ? less : 0;
 }
 
-/** The expenses for which a sum under their name was charged with these days at a moment, as they were then. */
-function chargedBy(
-  db: Database,
-  objectId: string,
-  {from, to}: Period,
-  at: string,
-): (name: string, billed: Money) => Expense[] {
-  const then = expensesOn(db, objectId, to, at);
-  const {begun} = lastSent(db, objectId, from);
-  return (name, billed) => {
-    const called = then.filter(one => one.name === name);
-    const ofDays = called.filter(({date}) => date >= from);
-    // Late ones were charged with them where it comes to more.
-    if (billed <= costOf(ofDays)) return ofDays;
-    const offered = called.filter(one => one.date >= from || one.enteredAt > (begun ?? ''));
-    return offered.length > 0 ? offered : called;
-  };
-}
-
-const standingOf = (db: Database, expenses: readonly Expense[]): string[] =>
-  standing(
-    db,
-    'cash',
-    expenses.map(({id}) => id),
-  );
-
 /**
  * A charge that bears the name of an expense follows it from this moment on when that becomes less or leaves the
  * object: the customer would pay for it on. What it becomes more is offered to him. So does a price for everything follow
@@ -287,10 +167,10 @@ const standingOf = (db: Database, expenses: readonly Expense[]): string[] =>
  */
 export function loweredCharges<Line extends LineFigures>(
   db: Database,
-  objectId: string,
-  period: Period,
+  {id, objectId, period}: {id: string | undefined; objectId: string; period: Period},
   lines: readonly Line[],
   at: string | undefined,
+  readCharges = () => settledCharges(db, objectId, {draftId: id}).charges,
 ): Map<Line, Money> {
   const lowered = new Map<Line, Money>();
   const charges = lines.filter(line => isExtra(line) && percentOfMaterial(line) === null);
@@ -303,29 +183,19 @@ export function loweredCharges<Line extends LineFigures>(
   if (rounding && less > 0) {
     lowered.set(rounding, kopecks(Math.max(0, rounding.price_billed - less)));
   }
-  const now = expensesOn(db, objectId, period.to);
-  const expensesOf = chargedBy(db, objectId, period, at);
-  const lastDay = sentPeriods(db, objectId).at(-1)?.to ?? period.to;
-  for (const [name, lines] of groupBy(charges, line => asCustomerReads(line.name))) {
-    const {billed} = reportTotals(lines);
-    const charged = expensesOf(name, billed);
-    const heirs = standingOf(db, charged);
-    const before = costOf(charged);
-    const kept = costOf(now.filter(({id}) => heirs.includes(id)));
-    if (kept >= before) continue;
-    // It may have been deleted and entered anew, unless another report has charged that.
-    const isAnew = (one: Expense) =>
-      one.name === name && one.enteredAt > at && !heirs.includes(one.id);
-    const anew = costOf(now.filter(isAnew));
-    const open = anew > 0 ? openUpTo(db, objectId, lastDay)(name) : 0;
-    const cost = Math.max(kept, Math.min(kept + anew, before + Math.min(0, open)));
-    let tooMuch = billed - roundMoney((billed * cost) / before);
+  const byName = groupBy(charges, line => asCustomerReads(line.name));
+  for (const {name, parts, kept} of readCharges().filter(({reportId}) => reportId === id)) {
+    const own = byName.get(name) ?? [];
+    const {billed} = reportTotals(own);
+    const [before, left] = [costOf(parts), costOf(kept)];
+    if (left >= before) continue;
+    let tooMuch = billed - roundMoney((billed * left) / before);
     // What was charged when it became more is the last line, and goes first.
-    for (const line of [...lines].reverse()) {
-      const own = reportTotals([line]).billed;
-      const less = Math.min(own, tooMuch);
+    for (const line of [...own].reverse()) {
+      const sum = reportTotals([line]).billed;
+      const less = Math.min(sum, tooMuch);
       if (less <= 0) continue;
-      lowered.set(line, roundMoney((line.price_billed * (own - less)) / own));
+      lowered.set(line, roundMoney((line.price_billed * (sum - less)) / sum));
       tooMuch -= less;
     }
   }
@@ -333,24 +203,12 @@ export function loweredCharges<Line extends LineFigures>(
 }
 
 /** To be shown before an expense is changed that the customer was sent a bill for. */
-export function chargedExpenseWarning(
-  db: Database,
-  {id, object_id, op_date}: CashOp,
-): string | null {
+export function chargedExpenseWarning(db: Database, {id, object_id}: CashOp): string | null {
   if (!object_id) return null;
-  const expense = expensesOn(db, object_id, op_date).find(one => one.id === id);
-  if (!expense) return null;
-  const bills = sentPeriods(db, object_id)
-    .filter(({to}) => to >= op_date)
-    .map(days => ({...days, charged: chargedFor(storedLines(db, days.id), expense.name)}))
-    .filter(({charged}) => charged > 0);
-  // A late one went out with a later report than that of its day.
-  const holdsIt = ({charged, ...days}: (typeof bills)[number]) => {
-    const expensesOf = chargedBy(db, object_id, days, linesStoredAt(db, days.id)!);
-    return standingOf(db, expensesOf(expense.name, charged)).includes(id);
-  };
-  const bill = bills.find(holdsIt) ?? bills[0];
-  return bill
-    ? `Расход выставлен заказчику в отчёте за ${formatPeriod(bill)}. Если он станет меньше или уйдёт с объекта, отправьте новую версию (на карточке объекта появится напоминание).`
+  const bills = settledCharges(db, object_id).charges.filter(({kept}) =>
+    kept.some(part => part.id === id),
+  );
+  return bills.length > 0
+    ? `Расход выставлен заказчику в отчёте за ${bills.map(formatPeriod).join(' и за ')}. Если он станет меньше или уйдёт с объекта, отправьте новую версию (на карточке объекта появится напоминание).`
     : null;
 }

@@ -35,6 +35,8 @@ import {
 import {resendAdvice} from '#/reports/records/status-texts';
 import {changedLines} from './changed-lines';
 import {reportDraft} from './draft-lines';
+import type {Charge} from './charged-expenses';
+import {settledCharges} from './charged-expenses';
 import {loweredCharges} from './expenses';
 import {workRows} from './period-model';
 import {isUseOf, periodWriteoffs} from '#/ledger/bills/period-writeoffs';
@@ -98,13 +100,16 @@ export function changedReports(db: Database, objectId: string, reportId?: string
   const lines = recordedLines(db, ids);
   const works = workOfDaysIn(db, ids);
   const material = recordedMaterial(db, objectId, all);
+  let charges: Charge[] | undefined;
+  const readCharges = () => (charges ??= settledCharges(db, objectId).charges);
   const compared = all.map(report => {
     const held = lines.get(report.id) ?? [];
     const recorded = works.get(report.id) ?? [];
     const isOtherWork = holdsOtherWork(held, recorded);
     const isCorrected = recorded.some(work => work.last_change > readAt(report));
     const used = material.filter(({date}) => isWithin(date, periodOf(report)));
-    const isLowered = loweredCharges(db, objectId, periodOf(report), held, readAt(report)).size > 0;
+    const bill = {id: report.id, objectId, period: periodOf(report)};
+    const isLowered = loweredCharges(db, bill, held, readAt(report), readCharges).size > 0;
     const isChanged = isOtherWork || isCorrected || isLowered || hasOtherMaterial(held, used);
     return {report, held, isOtherWork, isChanged, isSettled: isPriceForAll(held, recorded)};
   });

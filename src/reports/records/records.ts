@@ -22,6 +22,7 @@ import {
 import {repaidObjects} from '#/ledger/crews/terms';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
+import {withExpenses} from '#/reports/lines/charged-expenses';
 import {wordsToStore} from '#/reports/lines/sent-words';
 import {lineId} from '#/ledger/bills/line-rooms';
 import {isLiveLineOf} from '#/ledger/bills/stored-lines';
@@ -411,7 +412,8 @@ export function saveSentEdits(
     const {sent_at} = report;
     if (sent_at === null) throw new DomainError('Это черновик - он сохраняется сам');
     const before = storedText(tx, id);
-    const totals = writeLines(tx, id, lines, deps);
+    const known = withExpenses(tx, report, periodOf(report), lines, readAt);
+    const totals = writeLines(tx, id, known, deps);
     const isOther = storedText(tx, id) !== before;
     const edit = isOther && {edited_at: readAt, sent_words: wordsToStore(tx, report, sent_at)};
     saveReport(tx, id, {...totals, ...edit}, deps);

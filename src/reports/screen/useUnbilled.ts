@@ -23,7 +23,7 @@ import {paidAsPrice} from '#/reports/editor/extras';
 import {addLine, leaveOutWorks, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork, usualMarkup} from '#/reports/lines/last-prices';
 import type {Charge} from '#/reports/lines/expenses';
-import {unbilledExpenses} from '#/reports/lines/expenses';
+import {openExpenses, unbilledExpenses} from '#/reports/lines/expenses';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
@@ -90,9 +90,11 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around
     return {text, label: 'Добавить в отчёт', onPress};
   };
 
+  // The books don't change with each key that is typed in a line.
+  const spent = useOfDays(openExpenses, open);
   const [expenses] = useDbQuery(
-    () => (isOpen && period ? unbilledExpenses(db, objectId, period, lines) : []),
-    [db, objectId, isOpen, period, lines],
+    () => (isOpen && period ? unbilledExpenses(db, objectId, period, lines, spent) : []),
+    [db, objectId, isOpen, period, lines, spent],
   );
   for (const charges of expenses) {
     const named = charges.map(({name, amount}) => `${inQuotes(name)} на ${formatRub(amount)}`);

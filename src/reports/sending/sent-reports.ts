@@ -5,6 +5,7 @@ import {extraLine, formatDate, isIsoDate, kopecks, localDay, localNoon} from '#/
 import {reportPayments} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {withExpenses} from '#/reports/lines/charged-expenses';
 import {wordsToStore} from '#/reports/lines/sent-words';
 import {storeHandedOver} from '#/reports/records/handed-over';
 import type {Report, ReportContent} from '#/reports/records/records';
@@ -78,7 +79,8 @@ export function sendInTx(
 
   retireLink(tx, report, deps);
   const sent_at = readAt ?? deps.now();
-  const totals = writeLines(tx, id, lines, deps);
+  const known = withExpenses(tx, report, period, lines, sent_at);
+  const totals = writeLines(tx, id, known, deps);
   const isStillAccepted = keepAccepted && report.accepted_at !== null;
   const version = {
     period_from: period.from,
