@@ -155,12 +155,7 @@ test('what two devices have both changed settles itself, and home tells of it un
   await expect(shown(desk, ALL_SENT)).toBeVisible();
   await desk.goBack();
   await expect(shown(desk, 'Объект · Дом у реки')).toBeVisible();
-  await expect(
-    shown(
-      desk,
-      'Разница: название: здесь «Дом у реки», на другом устройстве «Дом на горе». Осталась последняя правка.',
-    ),
-  ).toBeVisible();
+  await expect(shown(desk, 'Название: сейчас «Дом у реки», отменено «Дом на горе».')).toBeVisible();
   await button(desk, 'Открыть').click();
   await expect(desk.getByLabel('Название')).toHaveValue('Дом у реки');
   await desk.goBack();

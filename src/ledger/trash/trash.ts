@@ -5,6 +5,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {findRow} from '#/db/find-row';
 import type {RecordTable} from '#/db/has-rows';
 import {hasAny} from '#/db/has-rows';
+import {isOneOf} from '#/db/one-of';
 import {
   cashOps,
   materials,
@@ -187,6 +188,18 @@ export function trashCutoff(now: string): string {
   return new Date(Date.parse(now) - TRASH_DAYS * DAY_MS).toISOString();
 }
 
+const isKept = (now: string) =>
+  and(isNull(trash.restored_at), isNull(trash.deleted_at), gte(trash.created_at, trashCutoff(now)));
+
+/** Whether one of these deleted records can still be brought back. */
+export function liesInTrash(
+  db: Database,
+  ids: readonly string[],
+  deps: Pick<ServiceDeps, 'now'>,
+): boolean {
+  return hasAny(db, trash, and(isOneOf(trash.record_id, ids), isKept(deps.now())));
+}
+
 export function listTrash(
   db: Database,
   deps: Pick<ServiceDeps, 'now'>,
@@ -208,14 +221,7 @@ export function listTrash(
     .select({line: trash, object: objects.name, entity})
     .from(trash)
     .leftJoin(objects, eq(objects.id, trash.object_id))
-    .where(
-      and(
-        isNull(trash.restored_at),
-        isNull(trash.deleted_at),
-        gte(trash.created_at, trashCutoff(now)),
-        which === 'accepted' ? isNotNull(entity) : undefined,
-      ),
-    )
+    .where(and(isKept(now), which === 'accepted' ? isNotNull(entity) : undefined))
     .orderBy(desc(trash.created_at), desc(trash.id))
     .all()
     .filter(({line}) => isGone(db, line.kind as TrashKind, line.record_id))

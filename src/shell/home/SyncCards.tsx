@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {useSyncExternalStore} from 'react';
-import {appDb} from '#/db/app-db';
+import {appDb, seedDeps} from '#/db/app-db';
 import {readOr} from '#/db/read-or';
 import {settledNote} from '#/entry/object/crews/settled-note';
 import {syncedRecord} from '#/entry/object/crews/synced-record';
@@ -39,9 +39,9 @@ export function FirstPullCard({title, text, isBrokenOff}: FirstPull) {
 
 /** One record after the other: what two of his devices have both changed is settled, and he is only told. */
 export function SettledClashCard() {
-  const [note] = useDbQuery(() => readOr(null, () => settledNote(appDb)), []);
+  const [note] = useDbQuery(() => readOr(null, () => settledNote(appDb, seedDeps)), []);
   if (!note) return null;
-  const {id, name, text, opening} = note;
+  const {id, name, text, opening, isInTrash} = note;
   const putAway = () => attempt(() => putAwaySettled(appDb, id));
   const understood = <Button title="Понятно" kind="secondary" onPress={putAway} />;
   return (
@@ -51,7 +51,11 @@ export function SettledClashCard() {
       <Muted>{text}</Muted>
       {opening ? (
         <ButtonRow>
-          <Button title="Открыть" kind="secondary" onPress={() => router.push(opening)} />
+          <Button
+            title={isInTrash ? 'Корзина' : 'Открыть'}
+            kind="secondary"
+            onPress={() => router.push(opening)}
+          />
           {understood}
         </ButtonRow>
       ) : (

@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatDate, formatQty, formatRub} from '#/domain';
+import {capitalized, formatDate, formatQty, formatRub} from '#/domain';
 import type {Difference} from '#/sync/pass/rivals/settled-clashes';
 
 const asText = (value: unknown) => `«${String(value)}»`;
@@ -10,7 +10,6 @@ const asDay = (value: unknown) => formatDate(value as string);
 /** The fields that a user has typed, in his words. */
 const TOLD: Record<string, [name: string, say: (value: unknown) => string]> = {
   name: ['название', asText],
-  deleted: ['запись', isDeleted => (isDeleted ? 'убрана' : 'исправлена')],
   object: ['объект', asText],
   supplier: ['поставщик', asText],
   address: ['адрес', asText],
@@ -35,13 +34,23 @@ const TOLD: Record<string, [name: string, say: (value: unknown) => string]> = {
   use_date: ['дата', asDay],
 };
 
-/** What the user has to know to tell which change is right; null where it is nothing that he has typed. */
-export function toldDifferences(differs: readonly Difference[]): string | null {
-  const told = differs.flatMap(([field, here, there]) => {
+/** Whether it is anything that a user has done, and not what followed from it. */
+export const isTyped = (differs: readonly Difference[]): boolean =>
+  differs.some(([field]) => field === 'deleted' || field in TOLD);
+
+/** What stands by `now` and what has given way; null where it is nothing that the user has typed. */
+export function toldDifferences(
+  differs: readonly Difference[],
+  now: Record<string, unknown>,
+): string | null {
+  const told = differs.flatMap(([field, ...sides]) => {
+    if (field === 'deleted') return 'запись осталась, удаление отменено';
     const [name, say] = TOLD[field] ?? [];
-    if (!name || !say) return [];
-    const [own, other] = [here, there].map(value => (value === null ? 'нет' : say(value)));
-    return `${name}: здесь ${own}, на другом устройстве ${other}`;
+    const stands = now[field];
+    if (!name || !say || stands === undefined) return [];
+    const gone = sides.filter(value => value !== stands && value !== null).map(say);
+    const left = `${name}: сейчас ${stands === null ? 'нет' : say(stands)}`;
+    return gone.length > 0 ? `${left}, отменено ${gone.join(' и ')}` : left;
   });
-  return told.length > 0 ? `Разница: ${told.join('; ')}.` : null;
+  return told.length > 0 ? `${capitalized(told.join('; '))}.` : null;
 }

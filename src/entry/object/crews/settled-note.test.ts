@@ -9,21 +9,21 @@ test.each<[Act, Act, name: string, text: string, pathname: string | undefined]>(
     'corrects the output to 2 m',
     'corrects the output to 4 m',
     'Выработка · 10.03.2026 · Дом',
-    'Разница: сумма: здесь 12 ₽, на другом устройстве 6 ₽; количество: здесь 4, на другом устройстве 2; материал: здесь Труба 4 м, на другом устройстве Труба 2 м. Осталась последняя правка.',
+    'Сумма: сейчас 12 ₽, отменено 6 ₽; количество: сейчас 4, отменено 2; материал: сейчас Труба 4 м, отменено Труба 2 м.',
     '/output/new',
   ],
   [
     'corrects the output to 2 m',
     'deletes the output',
     'Выработка · 10.03.2026 · Дом',
-    'Разница: запись: здесь убрана, на другом устройстве исправлена. Осталась последняя правка.',
-    undefined,
+    'Запись удалена и лежит в корзине.',
+    '/trash',
   ],
   [
     'asks 350',
     'asks 400',
     'Цена · Розетка · Дом',
-    'Разница: цена: здесь 4 ₽, на другом устройстве 3,50 ₽. Осталась последняя правка.',
+    'Цена: сейчас 4 ₽, отменено 3,50 ₽.',
     '/object/[id]/price',
   ],
 ])(
@@ -33,14 +33,55 @@ test.each<[Act, Act, name: string, text: string, pathname: string | undefined]>(
     act('phone', [onPhone], 0);
     act('desk', [onDesk], 1);
     for (const device of ['phone', 'desk']) await devices[device]!.sync();
-    const {db} = devices.desk!;
-    const note = settledNote(db)!;
+    const {db, deps} = devices.desk!;
+    const note = settledNote(db, deps)!;
     expect({name: note.name, text: note.text.replaceAll('\u00a0', ' ')}).toEqual({name, text});
     expect(note.opening?.pathname).toBe(pathname);
     putAwaySettled(db, note.id);
-    expect(settledNote(db)).toBeNull();
+    expect(settledNote(db, deps)).toBeNull();
   },
 );
+
+test.each<[Act, Act, Act, text: string, pathname: string | undefined]>([
+  [
+    'corrects the payment to 2000',
+    'corrects the payment to 3000',
+    'deletes the payment',
+    'Запись удалена и лежит в корзине.',
+    '/trash',
+  ],
+  [
+    'corrects the output to 2 m',
+    'deletes the output',
+    'brings back what it deleted last',
+    'Запись осталась, удаление отменено.',
+    '/output/new',
+  ],
+  ['asks 350', 'asks 400', 'asks 350', 'Цена: сейчас 3,50 ₽, отменено 4 ₽.', '/object/[id]/price'],
+])(
+  'the phone %s, the desk %s, and later %s: «%s»',
+  async (onPhone, onDesk, after, text, pathname) => {
+    const {devices, act} = await openDevices();
+    act('phone', [onPhone], 0);
+    act('desk', [onDesk], 1);
+    for (const device of ['phone', 'desk']) await devices[device]!.sync();
+    act('desk', [after], 2);
+    const {db, deps} = devices.desk!;
+    const note = settledNote(db, deps)!;
+    expect(note.text.replaceAll('\u00a0', ' ')).toBe(text);
+    expect(note.opening?.pathname).toBe(pathname);
+  },
+);
+
+test('a record that can be brought back no more is not said to lie in the trash', async () => {
+  const {devices, act} = await openDevices();
+  act('phone', ['corrects the output to 2 m'], 0);
+  act('desk', ['deletes the output'], 1);
+  for (const device of ['phone', 'desk']) await devices[device]!.sync();
+  act('desk', [], 31 * 24);
+  const {db, deps} = devices.desk!;
+  expect(settledNote(db, deps)).toMatchObject({text: 'Запись удалена.', opening: null});
+});
 
 test('two equal versions of a bill are nothing to tell', async () => {
   const {devices, act} = await openDevices();
@@ -48,6 +89,10 @@ test('two equal versions of a bill are nothing to tell', async () => {
   act('desk', ['rewrites the report'], 1);
   for (const name of ['phone', 'desk', 'phone']) {
     expect(await devices[name]!.sync()).toMatchObject(DONE);
-    expect(settledNote(devices[name]!.db)).toBeNull();
+    const {db, deps} = devices[name]!;
+    expect(settledNote(db, deps)).toBeNull();
   }
+  act('desk', ['deletes the report'], 2);
+  const {db, deps} = devices.desk!;
+  expect(settledNote(db, deps)).toBeNull();
 });

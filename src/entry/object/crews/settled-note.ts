@@ -1,11 +1,17 @@
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {inLine} from '#/domain';
 import {getObject} from '#/ledger/objects/objects';
-import {recordNow} from '#/ledger/trash/versions';
-import {KINDS} from '#/sync/pass/rivals/rival-versions';
-import {settledClashes} from '#/sync/pass/rivals/settled-clashes';
+import type {TrashKind} from '#/ledger/trash/trash';
+import {liesInTrash} from '#/ledger/trash/trash';
+import type {Version} from '#/ledger/trash/versions';
+import {descendants, live, rivalsOf} from '#/ledger/trash/versions';
 import type {Entity} from '#/server/formats/team-records';
-import {toldDifferences} from './clash-differences';
+import {sayingNow} from '#/sync/pass/rivals/agreement';
+import {KINDS} from '#/sync/pass/rivals/rival-versions';
+import type {SettledClash} from '#/sync/pass/rivals/settled-clashes';
+import {settledClashes} from '#/sync/pass/rivals/settled-clashes';
+import {isTyped, toldDifferences} from './clash-differences';
 import type {SyncedRecord} from './synced-record';
 import {syncedRecord} from './synced-record';
 
@@ -16,23 +22,45 @@ export interface SettledNote {
   name: string;
   text: string;
   opening: SyncedRecord['opening'];
+  /** Whether that leads to the trash. */
+  isInTrash: boolean;
 }
 
 /** The next record of which the user is to know that two of his devices had changed it. */
-export function settledNote(db: Database): SettledNote | null {
-  for (const {entity, id, differs} of settledClashes(db)) {
-    const differences = toldDifferences(differs);
-    const kind = KINDS[entity as Entity];
-    const record = syncedRecord(db, {entity, id: kind ? recordNow(db, kind, id) : id});
-    if (!differences || !record) continue;
-    const {name, objectId, opening} = record;
-    const object = entity !== 'objects' && objectId && getObject(db, objectId)?.name;
-    return {
-      id,
-      name: inLine(name, object),
-      text: `${differences} Осталась последняя правка.`,
-      opening,
-    };
+export function settledNote(db: Database, deps: Pick<ServiceDeps, 'now'>): SettledNote | null {
+  for (const clash of settledClashes(db)) {
+    const note = noteOf(db, clash, deps);
+    if (note) return note;
   }
   return null;
+}
+
+function noteOf(
+  db: Database,
+  {entity, id, differs}: SettledClash,
+  deps: Pick<ServiceDeps, 'now'>,
+): SettledNote | null {
+  if (!isTyped(differs)) return null;
+  const kind = KINDS[entity as Entity];
+  const versions = kind ? bothVersions(db, kind, id) : [];
+  const now = {entity, id: live(versions)[0] ?? id};
+  const record = syncedRecord(db, now);
+  if (!record) return null;
+  const {name, objectId, opening} = record;
+  const object = entity !== 'objects' && objectId && getObject(db, objectId)?.name;
+  const note = {id, name: inLine(name, object), opening, isInTrash: false};
+  if (opening) {
+    const text = toldDifferences(differs, sayingNow(db, now, differs));
+    return text === null ? null : {...note, text};
+  }
+  const gone = [id, ...versions.map(version => version.id)];
+  if (!liesInTrash(db, gone, deps)) return {...note, text: 'Запись удалена.'};
+  const trash = {pathname: '/trash' as const, params: {}};
+  return {...note, text: 'Запись удалена и лежит в корзине.', opening: trash, isInTrash: true};
+}
+
+/** What has come of the record, and then of the version that gave way: it may be back from the trash. */
+function bothVersions(db: Database, kind: TrashKind, id: string): Version[] {
+  const own = descendants(db, kind, [id]);
+  return [...own, ...descendants(db, kind, rivalsOf(db, kind, own))];
 }

@@ -6,6 +6,7 @@ import {groupBy, qtyWithUnit} from '#/domain';
 import {getObject} from '#/ledger/objects/objects';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import {qtyByMaterial} from '#/ledger/output/outputs';
+import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Version} from '#/ledger/trash/versions';
 import {live, versionsSince} from '#/ledger/trash/versions';
@@ -14,6 +15,7 @@ import {FILE_FIELDS} from '#/sync/capture/fields';
 import {PARENTS, recordJson} from '#/sync/capture/statements';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
 import type {Slice} from '#/sync/pass/pull/slices';
+import type {RecordName} from '#/sync/pass/versions';
 import {waitingRecords, waitingState} from './later-change';
 import {PARTS} from './retired-versions';
 import {isPart, KINDS} from './rival-versions';
@@ -37,6 +39,9 @@ const contentOf = ({data}: WireRecord) =>
 /** In whatever order its lines stand. */
 const sayingOf = (whole: Whole) => whole.map(contentOf).sort().join();
 
+type Sums = ReadonlyMap<string, Quantity>;
+type Card = Pick<Material, 'id' | 'name' | 'unit'>;
+
 /** What tells one version from another. Of several lines the sum says enough. */
 function told(db: Database, [record, ...lines]: Whole): WireRecord['data'] {
   const {entity, data} = record!;
@@ -47,31 +52,54 @@ function told(db: Database, [record, ...lines]: Whole): WireRecord['data'] {
   return {...data, qty, price, object};
 }
 
+const inWords = (cards: readonly Card[], used: Sums): string[] =>
+  cards.map(({id, name, unit}) => `${name} ${qtyWithUnit(used.get(id) ?? 0, unit)}`);
+
+function usedIn(whole: Whole): Sums {
+  const lines = whole.filter(({entity}) => entity === 'writeoffs');
+  return qtyByMaterial(lines.map(({data}) => data as unknown as OutputMaterial));
+}
+
+/** What the record says by now of what was noted as different. */
+export function sayingNow(
+  db: Database,
+  {entity, id}: RecordName,
+  differs: readonly Difference[],
+): WireRecord['data'] {
+  const rowsOf = (table: Entity, column: string) =>
+    db
+      .all<WireRecord['data']>(
+        sql`SELECT * FROM ${sql.identifier(table)}
+          WHERE ${sql.identifier(column)} = ${id} AND deleted_at IS NULL`,
+      )
+      .map(data => ({entity: table, data}) as WireRecord);
+  const parts = PARTS[entity as Entity];
+  const lines = parts?.tables.flatMap(table => rowsOf(table, parts.link)) ?? [];
+  const [record] = rowsOf(entity as Entity, 'id');
+  if (!record) return {};
+  const whole = [record, ...lines];
+  // Only some of the material was noted, and by its words.
+  const words = inWords(listMaterials(db), usedIn(whole));
+  const used = differs
+    .flatMap(([field, ...sides]) => (field === 'used' ? (sides as string[]) : []))
+    .find(text => words.filter(one => text.includes(one)).join(', ') === text);
+  return {...told(db, whole), ...(used && {used})};
+}
+
 function differencesOf(here: WireRecord['data'], there: WireRecord['data']): Difference[] {
   return Object.entries(there)
     .filter(([field, value]) => field in here && here[field] !== value && !APART.includes(field))
     .map(([field, value]) => [field, here[field], value]);
 }
 
-type Sums = ReadonlyMap<string, Quantity>;
-
 /** The material of which the two have used different quantities. */
 function usedOtherwise(db: Database, here: Whole, there: Whole): Difference[] {
   if (here[0]?.entity !== 'outputs') return [];
-  const usedIn = (whole: Whole): Sums =>
-    qtyByMaterial(
-      whole.flatMap(({entity, data}) =>
-        entity === 'writeoffs' ? (data as unknown as OutputMaterial) : [],
-      ),
-    );
   const [own, other] = [usedIn(here), usedIn(there)];
   const differing = listMaterials(db).filter(({id}) => own.get(id) !== other.get(id));
   if (differing.length === 0) return [];
-  const inWords = (used: Sums) =>
-    differing
-      .map(({id, name, unit}) => `${name} ${qtyWithUnit(used.get(id) ?? 0, unit)}`)
-      .join(', ');
-  return [['used', inWords(own), inWords(other)]];
+  const [ours, theirs] = [own, other].map(used => inWords(differing, used).join(', '));
+  return [['used', ours, theirs]];
 }
 
 /** What an earlier pull has brought of it before it was cut short. */
