@@ -391,12 +391,16 @@ const billedText = (lines: readonly ReadLine[]): string =>
 const storedText = (db: Database, id: string): string =>
   billedText(db.select().from(reportLines).where(isLiveLineOf(id)).all());
 
+/** Whether the customer has it on paper or by an open link, as it stands. */
+export const isHeld = ({sent_at, edited_at, format, link_id, link_status}: Report): boolean =>
+  sent_at !== null &&
+  edited_at === null &&
+  format !== 'verbal' &&
+  (link_id === null || link_status === 'active');
+
 /** Whether these lines would give the customer but another copy of the document that he has. */
-export function isCopy(db: Database, id: string, lines: readonly ReportLine[]): boolean {
-  const {sent_at, edited_at, format, link_id, link_status} = liveReport(db, id);
-  const isOpen = link_id === null || link_status === 'active';
-  const isHeld = sent_at !== null && edited_at === null && format !== 'verbal' && isOpen;
-  return isHeld && billedText(lines) === storedText(db, id);
+export function isCopy(db: Database, id: string, lines: readonly ReadLine[]): boolean {
+  return isHeld(liveReport(db, id)) && billedText(lines) === storedText(db, id);
 }
 
 /** The customer's debt follows at once; he still holds the version before, unless it reads the same. */

@@ -17,6 +17,7 @@ import {refreshLinkStatuses} from './link-answers';
 import {flushLinkRevocations} from './link-closing';
 import {keepLinksInUse, pendingLinkRevocations} from './link-revocations';
 import {sendReportLink, shareText} from './report-links';
+import type {SentVersion} from './sent-reports';
 import {acceptReport, MANUAL_ACCEPT, requestWithdrawal, sendReport} from './sent-reports';
 
 const APRIL = {from: '2026-04-01', to: '2026-04-05'};
@@ -462,6 +463,73 @@ describe('on two devices of the owner', () => {
     await owner.sync();
     await second.sync();
     expect(settledClashes(second.db)).toMatchObject([{entity: 'reports', id: reportId}]);
+  });
+
+  describe.each(['the one with the link', 'the other'])('when %s sends first', first => {
+    /** One has sent the draft as a link, and the other, later, a document of it. */
+    async function sendBoth({
+      accepts = false,
+      ...version
+    }: Partial<SentVersion> & {accepts?: boolean}) {
+      const two = await openTwo();
+      const {standIn, owner, second, bill, passMinute} = two;
+      const id = createReport(owner.db, owner.garage.id, () => bill.lines, owner.deps);
+      for (const phone of [owner, second]) await phone.sync();
+      const {period_from: from, period_to: to} = getReportHead(owner.db, id)!;
+      const draft = {...bill, reportId: id, period: {from, to}};
+      passMinute();
+      const url = await sendReportLink(owner.db, owner.client, draft, owner.deps);
+      if (accepts) {
+        await standIn.acceptLink(url, 'Анна');
+        passMinute();
+        await refreshLinkStatuses(owner.db, owner.client, owner.garage.id);
+      }
+      passMinute();
+      sendReport(second.db, id, {...draft, format: 'pdf', ...version}, second.deps);
+      const order = first === 'the other' ? [second, owner, second] : [owner, second, owner];
+      for (const phone of order) expect((await phone.sync()).kind).toBe('done');
+      for (const phone of [owner, second]) await two.flush(phone);
+      const heads = [owner, second].map(({db}) => getReportHead(db, id));
+      const lines = [owner, second].map(({db}) => storedLines(db, id));
+      return {...two, url, heads, lines};
+    }
+
+    it.each([false, true])('a PDF of the same bill closes no link; accepted: %s', async accepts => {
+      const {heads, lines, url, opens} = await sendBoth({accepts});
+      const link = {format: 'link', link_url: url, accepted_by: accepts ? 'Анна' : null};
+      expect(heads).toMatchObject([link, link]);
+      expect(lines.map(({length}) => length)).toEqual([1, 1]);
+      expect(await opens(url)).toBe(true);
+    });
+
+    it.each<[string, Partial<SentVersion>]>([
+      ['a PDF with another sum', {lines: [extraLine('Доставка', 'усл', 1, 200_00)]}],
+      ['a PDF with other words', {lines: [extraLine('Вывоз мусора', 'усл', 1, 100_00)]}],
+      ['what was accepted on the spot', {format: 'verbal'}],
+    ])('%s stands instead of the link', async (_, version) => {
+      const {heads, lines, url, opens} = await sendBoth(version);
+      const sent = {format: version.format ?? 'pdf', link_id: null};
+      expect(heads).toMatchObject([sent, sent]);
+      expect(lines[0]).toEqual(lines[1]);
+      expect(await opens(url)).toBe(false);
+    });
+  });
+
+  it('a bill that both have sent on paper stays accepted', async () => {
+    const {owner, second, bill, passMinute} = await openTwo();
+    const id = createReport(owner.db, owner.garage.id, () => bill.lines, owner.deps);
+    for (const phone of [owner, second]) await phone.sync();
+    const {period_from: from, period_to: to} = getReportHead(owner.db, id)!;
+    for (const {db, deps} of [owner, second]) {
+      passMinute();
+      sendReport(db, id, {period: {from, to}, lines: bill.lines, format: 'pdf'}, deps);
+      if (db === owner.db) acceptReport(db, id, deps);
+    }
+    for (const phone of [owner, second, owner]) await phone.sync();
+    for (const {db} of [owner, second]) {
+      expect(getReportHead(db, id)).toMatchObject({accepted_by: MANUAL_ACCEPT});
+      expect(storedLines(db, id)).toHaveLength(1);
+    }
   });
 
   it('the lines that both give an empty draft are not doubled', async () => {

@@ -3,9 +3,18 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {reports} from '#/db/schema/records';
-import {queueLinkRevocation, unqueueLinkRevocation} from '#/reports/sending/link-revocations';
+import type {ReportLine} from '#/domain';
+import type {Report} from '#/reports/records/records';
+import {getReportHead, isCopy, isHeld} from '#/reports/records/records';
+import {
+  isBeingWithdrawn,
+  queueLinkRevocation,
+  unqueueLinkRevocation,
+} from '#/reports/sending/link-revocations';
+import type {RemoteRecord} from '#/server/formats/team-records';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
 import {isRestored} from '#/sync/pass/pull/arrivals';
+import {hasUnsentLines} from './later-change';
 
 /**
  * Of two versions of a report one stands: what a customer said by the link to the other, nobody would
@@ -30,6 +39,36 @@ export function followLinks(
       if (rival !== link) queueLinkRevocation(tx, rival, id, deps);
     }
   }
+}
+
+/** Whether it has a link and an acceptance wherever the other one has. */
+const holdsAllOf = (one: Report, other: Report): boolean =>
+  (['link_id', 'accepted_at'] as const).every(
+    field => one[field] !== null || other[field] === null,
+  );
+
+/**
+ * Both devices have sent the same bill, and one by a link or with an acceptance that the other lacks: whether that is
+ * this one. It stands, as on one device, where a further copy changes nothing. Null where neither goes before.
+ */
+export function holdsMoreHere(
+  tx: Database,
+  record: RemoteRecord,
+  theirLines: readonly RemoteRecord[],
+): boolean | null {
+  const here = record.deleted ? null : getReportHead(tx, record.id);
+  const there = record.data as unknown as Report;
+  if (!here || !isHeld(there)) return null;
+  const isHere = holdsAllOf(here, there);
+  if (isHere === holdsAllOf(there, here) || isBeingWithdrawn(tx, isHere ? here : there))
+    return null;
+  const lines = theirLines.map(({data}) => data as unknown as ReportLine);
+  const isSame =
+    here.period_from === there.period_from &&
+    here.period_to === there.period_to &&
+    isCopy(tx, record.id, lines) &&
+    hasUnsentLines(tx, record);
+  return isSame ? isHere : null;
 }
 
 function linksOf(tx: Database, ids: readonly string[]): Map<string, number | null> {

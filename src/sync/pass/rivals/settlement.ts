@@ -13,6 +13,7 @@ import {leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
 import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
 import type {Change} from './later-change';
 import {isLater, waitingState} from './later-change';
+import {holdsMoreHere} from './rival-links';
 import type {RivalVersions} from './rival-versions';
 import {laterTwins} from './twins';
 
@@ -25,6 +26,8 @@ export class Settlement {
   private readonly lostDeletions = new Map<unknown, RemoteRecord>();
   /** What others have deleted, by id. */
   private readonly deletions = new Map<string, RemoteRecord>();
+  /** The lines of bills that others have written, by id. */
+  private readonly billLines = new Map<string, RemoteRecord>();
   /** The objects that were deleted here, and that others have gone on with. */
   private readonly comingBack = new Set<string>();
   /** Originals of rival versions, by their ids. */
@@ -34,7 +37,10 @@ export class Settlement {
 
   /** Before the first slice is settled. */
   survey(db: Database, {entity, records}: Slice): void {
-    for (const record of records) if (record.deleted) this.deletions.set(record.id, record);
+    for (const record of records) {
+      if (record.deleted) this.deletions.set(record.id, record);
+      else if (entity === 'report_lines') this.billLines.set(record.id, record);
+    }
     const deleted = unsentDeletions(db);
     if (deleted.size === 0) return;
     for (const arrival of arrivals(db, {entity, records})) {
@@ -61,7 +67,7 @@ export class Settlement {
       } else if (!waits) continue;
       else if (this.rivals.note(record, here, {mayJoin: true})) {
         this.postponed.set(record.id, record);
-      } else if (!undone.has(here.updated_at) && isLater(here, record)) {
+      } else if (!undone.has(here.updated_at) && this.staysHere(tx, record, here)) {
         this.keep(tx, record, here);
       } else giveUp(tx, record, here);
     }
@@ -85,6 +91,12 @@ export class Settlement {
     this.postponed.clear();
     setVersions(tx, [...this.lostDeletions.values()]);
     this.lostDeletions.clear();
+  }
+
+  private staysHere(tx: Database, record: RemoteRecord, here: Change): boolean {
+    if (record.entity !== 'reports') return isLater(here, record);
+    const lines = [...this.billLines.values()].filter(({data}) => data.report_id === record.id);
+    return holdsMoreHere(tx, record, lines) ?? isLater(here, record);
   }
 
   /** The phone's state stays, and goes to the server. */
