@@ -107,8 +107,9 @@ export function payoutQuestion(
   day: string,
   total: Money,
 ): PayoutQuestion | null {
-  const isOver = total > Math.max(0, target.debt);
-  const over = `Долг бригаде ${formatRub(target.debt)}, выплата ${formatRub(total)}. Разница станет авансом бригаде.`;
+  const owed = Math.max(0, target.debt);
+  const isOver = total > owed;
+  const over = `Долг бригаде ${formatRub(owed)}, выплата ${formatRub(total)}. Разница станет авансом бригаде.`;
   const before = payoutLike(db, memberIds(target.crews), day, total, isOver);
   if (before) {
     const {date, enteredAt, expense} = before;

@@ -15,6 +15,7 @@ const TOLD: Record<string, [name: string, say: (value: unknown) => string]> = {
   address: ['адрес', asText],
   customer_name: ['заказчик', asText],
   note: ['заметка', asText],
+  room: ['место', asText],
   unit: ['единица', asText],
   price: ['цена', asMoney],
   default_price: ['цена', asMoney],

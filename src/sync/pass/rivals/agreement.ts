@@ -49,7 +49,8 @@ function told(db: Database, [record, ...lines]: Whole): WireRecord['data'] {
   const {qty, price} = items.length === 1 ? items[0]!.data : data;
   const place = data.object_id as string | null;
   const object = place && (getObject(db, place)?.name ?? 'другой объект');
-  return {...data, qty, price, object};
+  const {note, ...rest} = data;
+  return {...rest, [entity === 'outputs' ? 'room' : 'note']: note, qty, price, object};
 }
 
 const inWords = (cards: readonly Card[], used: Sums): string[] =>
