@@ -18,6 +18,7 @@ import type {NeverBilled} from '#/reports/lines/never-billed';
 import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
 import {billsToMend} from '#/reports/lines/report-changes';
 import {
+  acceptVerbally,
   acceptReport,
   requestWithdrawal,
   saveSentReport,
@@ -558,4 +559,16 @@ it('asks of each rest of a round sum whether it was let go', () => {
     return whatWaits(db, site, TODAY).filter(({text}) => text.includes('простили')).length;
   });
   expect(told).toEqual([1, 2]);
+});
+
+it('asks once about a rest that may be a bargain or let go', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  work(priced('Щит', 45_000_00), 1, TODAY);
+  const period = {from: TODAY, to: TODAY};
+  const lines = startLines(db, site, period);
+  acceptVerbally(db, {objectId: site, period, lines}, deps);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
+  createCashOp(db, {...payment, amount: 43_000_00, object_id: site}, deps);
+  const waiting = whatWaits(db, site, TODAY);
+  expect(waiting.map(({settle}) => settle!.map(({label}) => label))).toEqual([['Это цена за всё']]);
 });

@@ -79,7 +79,8 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...toReport(db, objectId),
     ...perhapsToBill(objectId, never),
     ...perhapsBeyondPrice(objectId, atPrices, never),
-    ...perhapsForgiven(db, objectId, never),
+    // The same rest may be asked about as a price for everything.
+    ...(paid.length > 0 ? [] : perhapsForgiven(db, objectId, never)),
     ...perhapsCharged(db, objectId, today),
     ...unposted(drafts.filter(({left}) => !left)),
     ...drafts.flatMap(({left}) => (left ? {text: `${left}.`, way: JOBS} : [])),
