@@ -174,5 +174,6 @@ it.each<[string, [day: string, sum: number, note?: string][], price: number, isD
   }
   if (isDone) setObjectStatus(db, site, 'done', deps);
   const paid = paidBeyondBills(db, site);
-  expect(paidAsPrice(db, site, MARCH, {paid, billed: 45_000_00})).toBe(price);
+  const isOver = isJobOver(db, site, MARCH);
+  expect(paidAsPrice(db, site, {paid, billed: 45_000_00, isOver})).toBe(price);
 });

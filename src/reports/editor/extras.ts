@@ -163,14 +163,20 @@ export function roundedUp(paid: Money, billed: Money, isOver = false): Money {
   return isWorthReminding(beyond) && isPrice ? beyond : 0;
 }
 
-/** The same of a bill of these days, without what he has called an advance: as long as work goes on, it is one. */
+interface PaidBill {
+  paid: Money;
+  billed: Money;
+  /** As `isJobOver` has it. */
+  isOver: boolean;
+  paidOn?: string;
+}
+
+/** The same without what he has called an advance: as long as work goes on, it is one. */
 export function paidAsPrice(
   db: Database,
   objectId: string,
-  period: Period,
-  {paid, billed, paidOn = '9999-12-31'}: {paid: Money; billed: Money; paidOn?: string},
+  {paid, billed, isOver, paidOn = '9999-12-31'}: PaidBill,
 ): Money {
-  const isOver = isJobOver(db, objectId, period);
   const beyond = roundedUp(paid, billed, isOver);
   if (isOver || beyond === 0) return beyond;
   let rest = beyond;

@@ -16,7 +16,7 @@ import {
   lineTitle,
 } from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
-import {holdsEarlierVersion, paymentNote, restNote} from '#/ledger/bills/billing';
+import {holdsEarlierVersion, paymentNote, restToForgive} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
 import {billedLines, billWarnings, earlyWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
@@ -280,7 +280,7 @@ function headButtons({head, session, model, change, around}: Standing): HeadCard
       action: 'forgive',
       icon: 'check',
       title: `Простить ${formatRub(owed)}`,
-      shown: isAsSent && payment !== null && restNote(payment) !== null,
+      shown: isAsSent && payment !== null && restToForgive(payment) !== null,
     },
     {
       action: 'unaccept',

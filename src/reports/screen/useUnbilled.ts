@@ -19,7 +19,7 @@ import {
   visibleLines,
 } from '#/domain';
 import {roomsOfObject} from '#/ledger/bills/room-prices';
-import {paidAsPrice} from '#/reports/editor/extras';
+import {isJobOver, paidAsPrice} from '#/reports/editor/extras';
 import {addLine, leaveOutWorks, replaceLine} from '#/reports/editor/line-changes';
 import {atLastPrices, lastBilledWork, usualMarkup} from '#/reports/lines/last-prices';
 import type {Charge} from '#/reports/lines/expenses';
@@ -108,9 +108,13 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around
   }
 
   const {billed} = reportTotals(billedLines(session));
+  const [isOver] = useDbQuery(
+    () => isOpen && period !== null && isJobOver(db, objectId, period),
+    [db, objectId, isOpen, period],
+  );
   const [above] = useDbQuery(
-    () => (isOpen && period ? paidAsPrice(db, objectId, period, {paid, billed}) : 0),
-    [db, objectId, isOpen, period, paid, billed],
+    () => (isOpen ? paidAsPrice(db, objectId, {paid, billed, isOver}) : 0),
+    [db, objectId, isOpen, paid, billed, isOver],
   );
   const leftBefore = useOfDays(leftOutBefore, open);
   // Who leaves work to a later bill was paid ahead for it.

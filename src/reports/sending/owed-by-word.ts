@@ -64,11 +64,12 @@ export function changeWork(
 
 /** Tells whether anything is left of it that costs less. */
 function lowerBill(tx: Database, {bill, owed, isForAll}: OwedByWord, deps: ServiceDeps): boolean {
+  if (isForAll) return false;
   const report = liveReport(tx, bill.id);
   const lines = draftToStore(tx, report);
   const {billed} = reportTotals(lines);
   const less = kopecks(report.total_billed - billed);
-  if (isForAll || billed <= 0 || less <= 0 || less > owed) return false;
+  if (billed <= 0 || less <= 0 || less > owed) return false;
   saveSentEdits(tx, bill.id, lines, deps);
   return true;
 }

@@ -69,7 +69,7 @@ export function paidWithoutBill(db: Database, objectId: string, period: Period):
   const isLess = isWorthReminding(work - paid);
   const beyond = isLess
     ? kopecks(paid - billed)
-    : paidAsPrice(db, objectId, {from, to: until}, {paid, billed, paidOn});
+    : paidAsPrice(db, objectId, {paid, billed, isOver, paidOn});
   const isAhead = isWorthReminding(paid - billed) && beyond === 0;
   const isOpen = isLess && !(isOver && isBargain(paid, billed));
   if (!isWorthReminding(paid) || isOpen || isAhead) return null;

@@ -41,7 +41,7 @@ export function FirstPullCard({title, text, isBrokenOff}: FirstPull) {
 export function SettledClashCard() {
   const [note] = useDbQuery(() => readOr(null, () => settledNote(appDb, seedDeps)), []);
   if (!note) return null;
-  const {id, name, text, opening, isInTrash} = note;
+  const {id, name, text, opening} = note;
   const putAway = () => attempt(() => putAwaySettled(appDb, id));
   const understood = <Button title="Понятно" kind="secondary" onPress={putAway} />;
   return (
@@ -52,7 +52,7 @@ export function SettledClashCard() {
       {opening ? (
         <ButtonRow>
           <Button
-            title={isInTrash ? 'Корзина' : 'Открыть'}
+            title={opening.pathname === '/trash' ? 'Корзина' : 'Открыть'}
             kind="secondary"
             onPress={() => router.push(opening)}
           />

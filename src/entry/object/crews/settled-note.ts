@@ -21,9 +21,8 @@ export interface SettledNote {
   /** With its object. */
   name: string;
   text: string;
+  /** Leads to the trash once the record lies there. */
   opening: SyncedRecord['opening'];
-  /** Whether that leads to the trash. */
-  isInTrash: boolean;
 }
 
 /** The next record of which the user is to know that two of his devices had changed it. */
@@ -48,7 +47,7 @@ function noteOf(
   if (!record) return null;
   const {name, objectId, opening} = record;
   const object = entity !== 'objects' && objectId && getObject(db, objectId)?.name;
-  const note = {id, name: inLine(name, object), opening, isInTrash: false};
+  const note = {id, name: inLine(name, object), opening};
   if (opening) {
     const text = toldDifferences(differs, sayingNow(db, now, differs));
     return text === null ? null : {...note, text};
@@ -56,7 +55,7 @@ function noteOf(
   const gone = [id, ...versions.map(version => version.id)];
   if (!liesInTrash(db, gone, deps)) return {...note, text: 'Запись удалена.'};
   const trash = {pathname: '/trash' as const, params: {}};
-  return {...note, text: 'Запись удалена и лежит в корзине.', opening: trash, isInTrash: true};
+  return {...note, text: 'Запись удалена и лежит в корзине.', opening: trash};
 }
 
 /** What has come of the record, and then of the version that gave way: it may be back from the trash. */

@@ -1,4 +1,3 @@
-import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
@@ -53,6 +52,20 @@ function told(db: Database, [record, ...lines]: Whole): WireRecord['data'] {
   return {...rest, [entity === 'outputs' ? 'room' : 'note']: note, qty, price, object};
 }
 
+/** As it stands in the books; empty once it is gone. */
+function wholeOf(db: Database, entity: Entity, id: string): Whole {
+  const rows = (table: Entity, column: string) =>
+    db
+      .values<[string]>(
+        sql`SELECT ${sql.raw(recordJson(table, table))} FROM ${sql.identifier(table)}
+        WHERE ${sql.identifier(column)} = ${id} AND deleted_at IS NULL`,
+      )
+      .map(([body]) => JSON.parse(body) as WireRecord);
+  const record = rows(entity, 'id');
+  const {link, tables} = PARTS[entity] ?? {link: '', tables: []};
+  return record.length > 0 ? [...record, ...tables.flatMap(table => rows(table, link))] : [];
+}
+
 const inWords = (cards: readonly Card[], used: Sums): string[] =>
   cards.map(({id, name, unit}) => `${name} ${qtyWithUnit(used.get(id) ?? 0, unit)}`);
 
@@ -67,18 +80,8 @@ export function sayingNow(
   {entity, id}: RecordName,
   differs: readonly Difference[],
 ): WireRecord['data'] {
-  const rowsOf = (table: Entity, column: string) =>
-    db
-      .all<WireRecord['data']>(
-        sql`SELECT * FROM ${sql.identifier(table)}
-          WHERE ${sql.identifier(column)} = ${id} AND deleted_at IS NULL`,
-      )
-      .map(data => ({entity: table, data}) as WireRecord);
-  const parts = PARTS[entity as Entity];
-  const lines = parts?.tables.flatMap(table => rowsOf(table, parts.link)) ?? [];
-  const [record] = rowsOf(entity as Entity, 'id');
-  if (!record) return {};
-  const whole = [record, ...lines];
+  const whole = wholeOf(db, entity as Entity, id);
+  if (whole.length === 0) return {};
   // Only some of the material was noted, and by its words.
   const words = inWords(listMaterials(db), usedIn(whole));
   const used = differs
@@ -104,20 +107,8 @@ function usedOtherwise(db: Database, here: Whole, there: Whole): Difference[] {
 }
 
 /** What an earlier pull has brought of it before it was cut short. */
-function takenIn(db: Database, entity: Entity, goneAt: string): Whole[] {
-  const rows = (table: Entity, where: SQL) =>
-    db
-      .values<[string]>(
-        sql`SELECT ${sql.raw(recordJson(table, table))} FROM ${sql.identifier(table)}
-        WHERE ${where} AND deleted_at IS NULL`,
-      )
-      .map(([body]) => JSON.parse(body) as WireRecord);
-  const {link, tables} = PARTS[entity] ?? {link: '', tables: []};
-  return live(versionsSince(db, KINDS[entity]!, goneAt)).map(id => [
-    ...rows(entity, sql`id = ${id}`),
-    ...tables.flatMap(table => rows(table, sql`${sql.identifier(link)} = ${id}`)),
-  ]);
-}
+const takenIn = (db: Database, entity: Entity, goneAt: string): Whole[] =>
+  live(versionsSince(db, KINDS[entity]!, goneAt)).map(id => wholeOf(db, entity, id));
 
 export class Agreement {
   /** What the pull brings, by entity and id, and by entity and time of making. */
