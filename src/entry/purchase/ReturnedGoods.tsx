@@ -1,21 +1,34 @@
 import {router} from 'expo-router';
+import {attempt} from '#/ui/errors/show-error';
+import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 
+const STOCK_HISTORY = '/stock-history';
+
 export const FIND_PURCHASE = {
   text: 'Найти закупку',
-  onPress: () => router.push('/stock-history'),
+  onPress: () => router.push(STOCK_HISTORY),
 };
 
-/** Booked as income and as a correction of the stock, what went back would count as used up. */
-export function ReturnedGoods() {
+/**
+ * Booked as income or as a correction of the stock, what went back would count as used up. `closes` gives the
+ * form up on the way to the purchase: saved after that, it would take the goods off once more.
+ */
+export function ReturnedGoods({closes = false}) {
+  const closing = useClosing();
+  const replace = () => void (attempt(closing.begin) && router.replace(STOCK_HISTORY));
   return (
     <>
       <Muted>
         Возврат в магазин? Вместо этой записи уменьшите количество в той закупке, из которой вернули
         товар: деньги за него встанут сами.
       </Muted>
-      <Button title={FIND_PURCHASE.text} kind="secondary" onPress={FIND_PURCHASE.onPress} />
+      <Button
+        title={FIND_PURCHASE.text}
+        kind="secondary"
+        onPress={closes ? replace : FIND_PURCHASE.onPress}
+      />
     </>
   );
 }
