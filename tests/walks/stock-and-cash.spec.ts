@@ -339,7 +339,7 @@ test('money back from a shop is counted once, whichever way it was entered first
   await expectRows(page, 'Пришло 0 ₽', 'Ушло 9 750 ₽');
 
   await page.goto('/writeoff/new');
-  await radio(page, /^Кабель ВВГ/).click();
+  await page.getByRole('radio', {name: /^Кабель ВВГ/}).click();
   await page.getByLabel('Количество, м').fill('5');
   await exactly(page, 'Найти закупку').click();
   await expect(shown(page, /Кабель ВВГ - 95/)).toBeVisible();
