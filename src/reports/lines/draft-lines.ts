@@ -162,7 +162,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   const all = stored.flatMap(({lines}) => lines);
   const bills = stored.map(({bill, lines}) => {
     const taken = linesTakenOut(lines);
-    const isInRooms = lines.some(({zone}) => zone) && taken.some(isUsedByWork);
+    const isInRooms = listedRoom(lines) !== undefined && taken.some(isUsedByWork);
     const used = isInRooms ? usedMaterial(db, objectId, bill) : [];
     return {bill, lines, taken, waiting: inWaitingRooms(taken, lines, used, all), used};
   });

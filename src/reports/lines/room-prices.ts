@@ -28,6 +28,7 @@ import {billsInForce} from '#/ledger/bills/billing';
 import {recordedPricesOn, withOwnPrices} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
+import {pricesOfOpenRooms} from './waiting-material';
 
 export interface OtherBill {
   bill: SentPeriod;
@@ -84,12 +85,10 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
   ];
   // A room that is paid in parts has a price in each of them.
   const works = Array.from(groupBy(notes, note => note.zone).values(), ([{text}]) => text);
-  const prices = others.flatMap(({lines}) => lines.filter(isRoomPrice));
-  const done = bill.filter(({kind}) => kind === 'work');
-  // In other rooms the user has taken it out himself. Without any work it may have gone into one with a price.
-  const isInPrice = done.length === 0 || done.some(work => chargesOfRoom(prices, work).length > 0);
   const out = bill.filter(line => isUsedByWork(line) && line.qty_billed < line.qty_fact);
-  if (prices.length === 0 || !isInPrice || out.length === 0) return works;
+  const charged = others.flatMap(({lines}) => lines);
+  // In other rooms the user has taken it out himself.
+  if (out.length === 0 || pricesOfOpenRooms(bill, charged).length === 0) return works;
   const named = out.map(({name}) => name).join(', ');
   return [
     ...works,

@@ -11,7 +11,9 @@ import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {withUid} from './edited-lines';
+import {neverBilled} from './never-billed';
 import {changedReports, linesAnew} from './report-changes';
+import {billsOfRooms} from './room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
@@ -276,3 +278,32 @@ it('asks about what an earlier bill had left out, too, once its room has a price
   sendReport(db, next, {period: SECOND, lines: sent, format: 'pdf'}, deps);
   expect(leftOutBefore(db, site, THIRD)).toEqual([]);
 });
+
+it.each([[[]], [['Зал']]])(
+  'asks whether leftovers are in the price of a room where nothing else is billed, beside rooms by the metre: %s',
+  byMetre => {
+    const books = openReportBooks('2026-04-16T09:00:00.000Z');
+    const {db, deps, site, priced, work, material, buy} = books;
+    const glue = material({name: 'Клей', unit: 'кг'});
+    buy(glue, 100, 50_00, site, {doc_date: FIRST.from});
+    work(priced('Спальня под ключ', 90_000_00), 1, FIRST.from, {note: 'Спальня'});
+    for (const note of byMetre) work(priced('Покраска', 350_00, 'м²'), 20, FIRST.from, {note});
+    const send = (period: Period, lines: readonly ReportLine[]) => {
+      const id = createReport(db, site, () => [...lines], deps, period);
+      sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+    };
+    send(FIRST, startLines(db, site, FIRST));
+    const used = {material_id: glue, qty: 60, object_id: site, for_date: SECOND.to};
+    createManualWriteoff(db, used, deps);
+    const lines = startLines(db, site, SECOND);
+    const charged = billsOfRooms(db, site).flatMap(other => other.lines);
+    const bill = {lines, includeMaterials: true, charged};
+    const offer = materialInPrices(bill, usedMaterial(db, site, SECOND))!;
+    expect(offer.text.replaceAll('\u00a0', ' ')).toContain(': Клей, 60 кг.');
+    const waits = () => neverBilled(db, site, SECOND.to);
+    expect(waits()).toMatchObject({material: 3_000_00});
+    send(SECOND, [...offer.lines, extraLine('Вынос мусора', 'усл', 1, 2_000_00)]);
+    expect(waits()).toMatchObject({material: 0, perhaps: 0});
+    expect(leftOutBefore(db, site, THIRD).filter(({isAgreed}) => !isAgreed)).toEqual([]);
+  },
+);

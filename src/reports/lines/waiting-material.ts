@@ -74,18 +74,36 @@ function usedByWaiting(billed: readonly ReportLine[], used: readonly Used[]): Us
 }
 
 /**
- * Material of no record may have gone into this room with a price, unless the books tell what was done there, and only
- * works that the bill charges by themselves take it.
+ * What other bills ask for rooms that may have taken material of this one: those where it has work, or each of them if it
+ * has only leftovers.
  */
-function perhapsInPrices(
-  used: readonly Used[],
-  {lines, charged = []}: BillLines,
-  zone = '',
-): readonly Used[] {
-  const prices = [
-    ...lines.filter(line => isRoomPrice(line) || isBilledPrice(line)),
-    ...charged.filter(isFlatPrice),
-  ];
+export function pricesOfOpenRooms(
+  lines: readonly ReportLine[],
+  charged: readonly ReportLine[],
+): ReportLine[] {
+  const works = lines.filter(({kind}) => kind === 'work');
+  return charged.filter(
+    price =>
+      isRoomPrice(price) &&
+      (works.length === 0 || works.some(work => chargesOfRoom([price], work).length > 0)),
+  );
+}
+
+/** All prices that may include material of no record. */
+const pricesBeside = ({lines, charged = []}: BillLines): ReportLine[] => [
+  ...lines.filter(line => isRoomPrice(line) || isBilledPrice(line)),
+  ...charged.filter(isFlatPrice),
+  ...pricesOfOpenRooms(lines, charged),
+];
+
+/**
+ * Puts material of no record into this room with a price, unless the books tell what was done there, and only works that
+ * the bill charges by themselves take it.
+ */
+function perhapsInPrices(used: readonly Used[], bill: BillLines, zone = ''): readonly Used[] {
+  const {lines} = bill;
+  const prices = pricesBeside(bill);
+  if (prices.length === 0) return used;
   const isTold = prices.every(price => lines.some(line => chargesOfRoom([price], line).length > 0));
   const out = new Set(
     lines
@@ -110,9 +128,8 @@ export function inWaitingRooms(
   const works = taken.filter(({kind, zone}) => kind === 'work' && zone);
   // Whoever asks one price for a room may bill its material all the same.
   const pricesOf = ({zone}: ReportLine) => chargesOfRoom(ofAllBills, {zone}).length;
-  const rooms = [...works, ...bill.filter(isRoomPrice)].sort(
-    (one, other) => pricesOf(one) - pricesOf(other),
-  );
+  const prices = pricesBeside({lines: bill, charged: ofAllBills}).filter(isRoomPrice);
+  const rooms = [...works, ...prices].sort((one, other) => pricesOf(one) - pricesOf(other));
   // Where no room waits but those with a price, material of no record was taken out for theirs.
   const [first] = rooms;
   const zone = first && pricesOf(first) > 0 ? first.zone : null;
@@ -158,16 +175,13 @@ function restWithout(used: readonly Used[]) {
 /** Takes this material out of the bill, and such lines of earlier days; null if it has none of it. */
 function withoutUsed<Line extends ReportLine>(
   used: readonly Used[],
-  {lines, includeMaterials, charged = []}: Bill<Line>,
+  bill: Bill<Line>,
   textOn: (named: string) => string,
   isOfEarlier: (line: Line) => boolean = () => false,
 ): {text: string; lines: Line[]} | null {
-  const isWorkBilled = lines.some(
-    line =>
-      isRoomPrice(line) ||
-      isBilledPrice(line) ||
-      (line.kind === 'work' && (line.qty_billed > 0 || chargesOfRoom(charged, line).length > 0)),
-  );
+  const {lines, includeMaterials} = bill;
+  const isWorkBilled =
+    billedWork(lines).some(({kind}) => kind === 'work') || pricesBeside(bill).length > 0;
   // Who takes out all work bills the material first.
   if (!includeMaterials || !isWorkBilled) return null;
   const restOf = restWithout(used);
@@ -196,17 +210,11 @@ export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used:
   );
 
 /** What works have used that the bill doesn't charge by themselves: they wait, or a price for their room includes them. */
-function usedBeside(bill: BillLines, used: readonly Used[]): Used[] {
-  const {lines, charged = []} = bill;
-  const works = lines.filter(line => line.kind === 'work' && !isRoomPrice(line));
-  const isPriced = (line: ReportLine) => chargesOfRoom(charged, line).length > 0;
-  // What was written off without a record of work may have gone there, but into no room that was finished before.
-  const hasPrice =
-    lines.some(line => isRoomPrice(line) || isBilledPrice(line)) ||
-    works.some(isPriced) ||
-    charged.some(isFlatPrice);
-  return usedByWaiting(billedWork(works), hasPrice ? perhapsInPrices(used, bill) : used);
-}
+const usedBeside = (bill: BillLines, used: readonly Used[]): Used[] =>
+  usedByWaiting(
+    billedWork(bill.lines.filter(line => line.kind === 'work' && !isRoomPrice(line))),
+    perhapsInPrices(used, bill),
+  );
 
 /** Also that of rooms which the bill charges at one price. What waits goes first: the next bill takes it for what is out. */
 export const materialInPrices = <Line extends ReportLine>(
