@@ -850,15 +850,20 @@ test('the other half of a room waits, too, where the first was typed as a sum', 
   expect(ofKitchen('2026-04-16')).toEqual([]);
 });
 
-test.each(['an own line', 'its work'])(
-  'a price that is lowered by what was billed for its room before, by %s, is billed in full',
-  kind => {
+test.each([
+  ['an own line', 60_000_00, 27_000_00],
+  ['its work', 60_000_00, 27_000_00],
+  ['an own line', 200_000_00, 27_000_00],
+  ['its work', 200_000_00, 30_000_00],
+])(
+  'a price that is lowered by what was billed for its room before, by %s, is billed in full: %i',
+  (kind, price, off) => {
     const {db, site, priced, work, send, others} = openPricedBedroom();
     const advance = inRoom(extraLine('Туалет, часть', 'усл', 1, 27_000_00), 'Туалет');
     if (kind === 'its work')
       work(priced('Плитка', 2_700_00, 'м²'), 10, SECOND.from, {note: 'Туалет'});
     send(SECOND, kind === 'its work' ? startLines(db, site, SECOND) : [advance]);
-    work(priced('Туалет под ключ', 60_000_00), 1, THIRD.from, {note: 'Туалет'});
+    work(priced('Туалет под ключ', price), 1, THIRD.from, {note: 'Туалет'});
     const notesOn = (lines: readonly ReportLine[]) => [
       ...chargedTwice(lines, others('', true)),
       leftOutWarning(
@@ -868,7 +873,7 @@ test.each(['an own line', 'its work'])(
     ];
     const lines = startLines(db, site, THIRD);
     expect(notesOn(lines)).toEqual([expect.stringMatching(/ 27\s000/), null]);
-    const lowered = lines.map(line => overrideLinePrice(line, 33_000_00));
+    const lowered = lines.map(line => overrideLinePrice(line, price - off));
     expect(notesOn(lowered)).toEqual([null]);
     send(THIRD, lowered);
     const left = leftOutBefore(db, site, {from: '2026-04-16'});

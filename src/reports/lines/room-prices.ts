@@ -14,6 +14,9 @@ import {
   isRoomPrice,
   isUsedByWork,
   isWhole,
+  isWorthReminding,
+  kopecks,
+  lineAmount,
   linesTakenOut,
   NO_ZONE,
   placeKey,
@@ -191,12 +194,21 @@ const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
         `За комнату «${price.zone}» уже выставлено ${formatRub(reportTotals([line]).billed)}: «${line.name}» в отчёте за ${formatPeriod(bill)}. Если «${price.name}» - вся цена, вычтите это.`,
     );
 
+/** Whoever has taken off a price what is billed in its room already has done what the draft asks. */
+function isLoweredBy(others: readonly ReportLine[], price: ReportLine): boolean {
+  const off = lineAmount(price.qty_billed, price.price_fact - price.price_billed);
+  const isThere = ({kind, zone}: ReportLine) =>
+    kind !== 'material' && chargesOfRoom([price], {zone}).length > 0;
+  const {billed} = reportTotals(others.filter(isThere));
+  return off > 0 && !isPartOfPrice(price) && !isWorthReminding(kopecks(billed - off));
+}
+
 /** The customer would pay for a room at its price, and for its work as well. */
 export function chargedTwice(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
   const ofOthers = others.flatMap(({lines}) => lines);
   const isSettled = (line: ReportLine) => restToBill(line, ofOthers).length === 0;
   const settled = new Set(linesTakenOut(bill).filter(isSettled).map(placeKey));
-  const asked = bill.filter(line => !settled.has(placeKey(line)));
+  const asked = bill.filter(line => !settled.has(placeKey(line)) && !isLoweredBy(ofOthers, line));
   // Those beside a price of this bill are named with that.
   const unpriced = worksOf(bill, true).filter(work => chargesOfRoom(bill, work).length === 0);
   const noteOn = (price: string, where: string, way: string) =>
