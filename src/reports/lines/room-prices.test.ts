@@ -1051,6 +1051,35 @@ test('a price for two rooms of a kind is named beside the work of both', () => {
   expect(beside(startLines(db, site, FIRST))).toEqual([expect.stringMatching(/на 36\s000/)]);
 });
 
+test.each([
+  ['Комната', 'Спальня', 'Указать комнату'],
+  ['Спальня', 'Комната', 'Указать комнату'],
+  ['Санузел', 'Ванная', undefined],
+])(
+  'work beside «%s под ключ» in «%s» is taken out at once only if that may be no other room',
+  (...rooms) => {
+    const [priced, note, label] = rooms;
+    const books = openReportBooks('2026-04-16T09:00:00.000Z');
+    books.work(books.priced(`${priced} под ключ`, 85_000_00), 1, FIRST.from);
+    books.work(books.priced('Штукатурка', 600_00, 'м²'), 30, FIRST.from, {note});
+    const found = besidePrices(startLines(books.db, books.site, FIRST));
+    expect(found.map(({record}) => record?.label)).toEqual([label]);
+  },
+);
+
+test('an own line «Комната под ключ» asks for its room, and takes no work of others out', () => {
+  const {db, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const plaster = priced('Штукатурка', 600_00, 'м²');
+  for (const note of ['Санузел', 'Спальня']) work(plaster, 30, FIRST.from, {note});
+  const price = extraLine('Комната под ключ', 'усл', 1, 85_000_00);
+  const notesOn = (own: ReportLine) => {
+    const lines = [...startLines(db, site, FIRST), own];
+    return [...beside(lines), ...chargedTwice(lines, [])];
+  };
+  expect(notesOn(price)).toEqual([expect.stringContaining('Укажите её в этой строке')]);
+  expect(notesOn(inRoom(price, 'Спальня'))).toEqual([expect.stringContaining('уберите их')]);
+});
+
 test('the record of a price that waits is named where its room is billed by the metre', () => {
   const {db, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
   work(priced('Плитка', 1_500_00, 'м²'), 20, FIRST.from, {note: 'Спальня'});

@@ -25,6 +25,7 @@ import {
   roomKey,
   roomKind,
   roomNamed,
+  roomOfPrice,
   roomsOf,
 } from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
@@ -120,20 +121,24 @@ export function besidePrices<Line extends ReportLine>(
   );
   const ofRooms = all.filter(isRoomPrice);
   const placed = bill.filter(
-    line => line.qty_billed > 0 && !isRoomPrice(line) && isOfPlace(line.name, rooms),
+    line =>
+      line.qty_billed > 0 &&
+      !isRoomPrice(line) &&
+      !isOfSomeRoom(line) &&
+      isOfPlace(line.name, rooms),
   );
   const notes: PerhapsInPrice<Line>[] = [];
-  const noteOn = (lead: string, mayBeIn: (work: Line) => boolean, isRoomless = false) => {
+  const noteOn = (lead: string, mayBeIn: (work: Line) => boolean, isUnclear = false) => {
     const works = left.filter(mayBeIn);
     const [work] = works;
     if (!work) return;
     left = left.filter(line => !works.includes(line));
     const sum = formatRub(reportTotals(works).billed);
-    const advice = isRoomless
+    const advice = isUnclear
       ? 'Если они сделаны в комнате со своей ценой, укажите её в их записи.'
       : 'Если они входят в эту цену, уберите их.';
     const text = `${lead} на ${sum}. ${advice}`;
-    notes.push({text, works, ...(isRoomless && {record: {label: 'Указать комнату', work}})});
+    notes.push({text, works, ...(isUnclear && {record: {label: 'Указать комнату', work}})});
   };
   for (const price of placed) {
     const isPlaced = price.zone && price.zone !== NO_ZONE;
@@ -150,13 +155,15 @@ export function besidePrices<Line extends ReportLine>(
   const isRoomless = ({zone}: Line) => ofRooms.length > 0 && (!zone || zone === NO_ZONE);
   noteOn('Выставлены работы без комнаты', isRoomless, true);
   for (const price of ofRooms) {
+    const lead = `Рядом с «${price.name}» выставлены работы похожей комнаты`;
+    const room = price.zone!;
     // «Санузел 2» is another one than «Санузел», unless that is the price of two.
-    noteOn(
-      `Рядом с «${price.name}» выставлены работы похожей комнаты`,
-      ({zone = ''}) =>
-        isCalledLike(price.zone!, zone) &&
-        (price.qty_billed > 1 || numbersIn(zone) === numbersIn(price.zone!)),
-    );
+    const isLike = ({zone = ''}: Line) =>
+      isCalledLike(room, zone) && (price.qty_billed > 1 || numbersIn(zone) === numbersIn(room));
+    // «Комната» may be the bedroom or another one.
+    const isClear = (work: Line) => ![room, work.zone!].some(name => roomKind(name) === 'комната');
+    noteOn(lead, work => isLike(work) && isClear(work));
+    noteOn(lead, isLike, true);
   }
   return [...notes, ...refusedPrices(bill, others)];
 }
@@ -178,6 +185,10 @@ function refusedPrices<Line extends ReportLine>(
       : [];
   });
 }
+
+/** «Комната под ключ» as an own line without its room: only the user knows which it is. */
+const isOfSomeRoom = (line: ReportLine): boolean =>
+  line.kind === 'extra' && !line.zone && roomKey(roomOfPrice(line.name)) === 'комната';
 
 const numbersIn = (room: string) => room.match(/\d+/g)?.join();
 
@@ -214,7 +225,12 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
   const noteOn = (price: string, where: string, way: string) =>
     `Строка ${price} стоит за всю комнату, а работы в ней выставлены и ${where}. Если они входят в эту цену и ещё не вычтены из неё, ${way}.`;
   const noteHere = (price: string) => noteOn(price, 'здесь', 'уберите их');
+  const ofSomeRoom = worksOf(bill, true).length > 0 ? bill.filter(isOfSomeRoom) : [];
   const notes = [
+    ...ofSomeRoom.map(
+      ({name}) =>
+        `«${name}»: не указано, какая это комната. Укажите её в этой строке, чтобы заказчик не заплатил за её работы дважды.`,
+    ),
     ...pricesOf(bill, worksOf(bill, true)).map(({name}) => noteHere(`«${name}»`)),
     ...asked
       .filter(line => isRoomPrice(line) && !isFromEarlier(line))
