@@ -427,7 +427,9 @@ it('names two bills that two devices have sent for the same days, until one is t
   const [first, other] = [send('2026-03-01', '2026-03-20'), send('2026-03-21', '2026-03-31')];
   db.run(sql`update reports set period_from = '2026-03-01' where id = ${other}`);
   const [told, ...others] = changedBills(db);
-  expect(told!.note).toMatch(/отправлено два отчёта.+01.03.2026 - 31.03.2026.+отмените отправку/);
+  expect(told!.note).toMatch(
+    /отправлено два отчёта.+01.03.2026 - 31.03.2026.+отмените отправку.+долг .+ неверным/,
+  );
   expect(others).toEqual([]);
   expect(whatWaits(db, site, TODAY).map(({text}) => text)).toContain(told!.note);
   // Another device has stored them the other way round, and names the same one.

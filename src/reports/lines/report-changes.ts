@@ -283,7 +283,7 @@ export function changeTexts(change: ReportChange): {title: string; note: string}
   if (change.sentBeside) {
     return {
       title: `За ${formatPeriod(change.period)} отправлено два отчёта`,
-      note: `Второй - за ${formatPeriod(change.sentBeside)}. Общие дни заказчик оплачивает один раз: отмените отправку лишнего.`,
+      note: `Второй - за ${formatPeriod(change.sentBeside)}. Общие дни заказчик оплачивает один раз: отмените отправку лишнего. До этого долг посчитан только по последнему и может быть неверным.`,
     };
   }
   if (change.isSaved) {
