@@ -95,6 +95,8 @@ test.each<[string, Partial<CashInput>, 'owing' | null]>([
   ['a part of it in his name', {note: 'Павел отдал'}, 'owing'],
   ['a part of it', {}, null],
   ['petrol on the way to him', {note: 'бензин до Павла'}, null],
+  ['the debt as something else', {category: 'other', amount: 4_138_95}, 'owing'],
+  ['something else that is named', {category: 'other', amount: 4_138_95, note: 'вывоз'}, null],
   ['tools for as much', {category: 'tools', amount: 4_138_95}, null],
   ['any sum, without an object', {object_id: null}, null],
 ])('an expense may be the payment of a customer who owes: %s', (_, change, expected) => {
@@ -107,4 +109,6 @@ test.each<[string, Partial<CashInput>, 'owing' | null]>([
   const found = perhapsPaid(db, {...fuel, object_id: owing, ...change});
   expect(found).toBe(expected && owing);
   expect(perhapsPaid(db, {...fuel, object_id: object('Баня'), note: 'Павел'})).toBeNull();
+  const ahead = {object_id: object('Дача', {customer_name: 'Ольга'}), note: 'Ольга'};
+  expect(perhapsPaid(db, {...fuel, ...ahead, category: 'other'})).toBe(ahead.object_id);
 });

@@ -70,18 +70,21 @@ export function owedOnOther(db: Database, payment: CashInput): {name: string; ow
 
 /**
  * On which object an expense may be its customer's payment: of about what he owes, or in his name. A new one stands as
- * fuel until another category is chosen.
+ * fuel until another category is chosen, and none of them fits a payment but «Прочее».
  */
 export function perhapsPaid(
   db: Database,
   {kind, category, amount, object_id, note}: CashInput,
 ): string | null {
-  if (kind !== 'out' || category !== 'fuel' || namedExpense(note)) return null;
+  const isInHisName = namesCustomer(db, object_id, note);
+  const isOpen = category === 'fuel' || (category === 'other' && (!note || isInHisName));
+  if (kind !== 'out' || !isOpen || namedExpense(note)) return null;
   if (!object_id) return onlyOne(owingObjects(db), isJust(amount))?.id ?? null;
-  const owed = isBrigadeObject(db, object_id) ? 0 : owedOn(db, object_id);
+  if (isBrigadeObject(db, object_id)) return null;
+  // He may pay before anything is billed.
+  if (isInHisName) return object_id;
+  const owed = owedOn(db, object_id);
   const isHis =
-    isSmallRest(Math.abs(owed - amount), amount) ||
-    billOfRest(db, object_id, amount) !== null ||
-    namesCustomer(db, object_id, note);
+    isSmallRest(Math.abs(owed - amount), amount) || billOfRest(db, object_id, amount) !== null;
   return isWorthReminding(owed) && isHis ? object_id : null;
 }
