@@ -551,11 +551,13 @@ test('cable without a norm is asked about once another length was laid', () => {
   const {db, deps, object} = openBooks();
   const laying = {name: 'Прокладка вводного кабеля', unit: 'м', price: 150_00} as const;
   const object_work_id = addObjectWork(db, object(), laying, deps);
-  const [thirty, ten] = [30, 10].map(qty => normedWork(db, [{object_work_id, qty}]));
+  const [thirty, ten, slip] = [30, 10, 300].map(qty => normedWork(db, [{object_work_id, qty}]));
   const asked = (name: string, unit: string) =>
     staleQtyText({name, unit, is_reusable: false}, {qty: 31, normOf: null}, thirty!, ten!);
   expect(asked('Кабель ВВГнг 5х6', 'м')).toMatch(/31.м, а при таком же расходе нужно 10,333.м\.$/);
   expect(asked('Прокладка резиновая', 'шт')).toBeNull();
+  const cable = {name: 'Кабель ВВГнг 5х6', unit: 'м', is_reusable: false};
+  expect(staleQtyText(cable, {qty: 34, normOf: null}, slip!, thirty!)).toBeNull();
 });
 
 test.each([

@@ -76,7 +76,10 @@ export function staleQtyText(
   const ofUnit = before.works.filter(work => unitsAgree(work.unit, unit));
   const [measured] = alikeMaterials(name, ofUnit)
     .map(({object_work_id: id}) => [before.volumes.get(id) ?? 0, now.volumes.get(id) ?? 0] as const)
-    .filter(([volume, volumeNow]) => volume > 0 && volume !== volumeNow);
+    // Nearer to the volume of now, it was typed for that, and the one before was a slip.
+    .filter(
+      ([volume, volumeNow]) => volume > 0 && Math.abs(qty - volume) < Math.abs(qty - volumeNow),
+    );
   const isOther =
     old === undefined && norm === undefined
       ? (isCalledLike(before) && !isCalledLike(now)) ||
