@@ -1,10 +1,5 @@
-import {and, eq, gt, isNull} from 'drizzle-orm';
-import {hasAny} from '#/db/has-rows';
-import {purchaseItems} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {linesToStore, localDay} from '#/domain';
-import type {BuyRow} from '#/ledger/buying/buy-list';
-import {listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {startLines} from '#/reports/lines/draft-lines';
 import {neverBilled} from '#/reports/lines/never-billed';
@@ -89,26 +84,10 @@ export const PAPERWORK = {
   },
 };
 
-/** What has come since it was wanted: a purchase ticks it off once, and nobody works out anew what one of two had brought. */
-function tickOff({db, deps}: Books): void {
-  const cameSince = (item: BuyRow) =>
-    hasAny(
-      db,
-      purchaseItems,
-      and(
-        eq(purchaseItems.material_id, item.material_id!),
-        isNull(purchaseItems.deleted_at),
-        gt(purchaseItems.created_at, item.created_at),
-      ),
-    );
-  for (const item of listOpenBuy(db)) if (cameSince(item)) setBuyDone(db, item.id, true, deps);
-}
-
 /** Follows what home and the object's card ask for; gives what each customer owes in the end, before and after. */
 export function settle(books: Books, billed: ReadonlySet<string>): Money[][] {
   const {db, deps, materials} = books;
   recostZeroWriteoffs(db, materials, deps);
-  tickOff(books);
   return Array.from(billed, site => {
     const owed = () => neverBilled(db, site, today(books)).due;
     sendNewVersions(books, site);

@@ -316,6 +316,44 @@ describe('a purchase', () => {
       expect(left()).toEqual([]);
     });
 
+    it('leaves off the list what it had brought while one that was entered twice still stands', () => {
+      const {db, deps, wish, bring, later, left} = openWishes();
+      wish('house', 12);
+      wish('house', null);
+      const [first, second] = [bring('house', 12), bring('house', 10)];
+      later();
+      deletePurchase(db, first.id, deps);
+      expect(left()).toEqual([['house', 2]]);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+      expect(left()).toEqual([]);
+      later();
+      deletePurchase(db, second.id, deps);
+      expect(left()).toEqual([]);
+    });
+
+    it('has served as much as it says once its quantity is corrected', () => {
+      const {db, deps, cable, places, wish, bring, later, left} = openWishes();
+      wish('house', 50);
+      wish('dacha', 20);
+      let {id} = bring('house', 100);
+      wish('house', 5);
+      const correct = (qty: number) => {
+        later();
+        const items = [{material_id: cable, qty, price: 100}];
+        id = updatePurchase(db, id, {doc_date: '2026-03-10', object_id: places.house, items}, deps);
+        return left();
+      };
+      expect(correct(90)).toEqual([['house', 5]]);
+      const open = [
+        ['house', 40],
+        ['dacha', 20],
+        ['house', 5],
+      ];
+      expect([correct(10), correct(10)]).toEqual([open, open]);
+      expect(correct(100)).toEqual([['house', 5]]);
+    });
+
     it('leaves open what was wanted once more after an earlier one had brought it', () => {
       const {db, deps, wish, bring, later, left} = openWishes();
       const item = wish('house', 10);

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, desc, eq, isNotNull, isNull, lt, or, sql} from 'drizzle-orm';
+import {and, desc, eq, getTableColumns, gte, isNotNull, isNull, lt, or, sql} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -7,14 +7,16 @@ import {sideStamp} from '#/db/deps';
 import {findLive, findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
 import type {Quantity} from '#/domain';
-import {countsAs, isAboutSame, roundQty} from '#/domain';
+import {countsAs, isAboutSame, roundQty, totalQty} from '#/domain';
 import {timeOfTouch} from '#/ledger/trash/versions';
 import {BY_DAY, buyRows, cardWanted, isOpen, setBuyDone} from './buy-list';
 import type {PurchaseLine} from './purchases';
 import {materialOf} from './same-purchase';
 
 type Purchase = typeof purchases.$inferSelect;
+type Wish = typeof buyItems.$inferSelect;
 
 /**
  * Gives what the purchase brought to the items that wait for it, in the transaction that records it: to the
@@ -28,7 +30,7 @@ export function closeBuyByPurchase(
   lines: readonly PurchaseLine[] = [],
 ): void {
   const purchase = findRow(db, purchases, purchaseId)!;
-  const bought = boughtQty(db, purchaseId);
+  const bought = boughtQty(db, [purchaseId]);
   const item = findLive(db, buyItems, enteredFor ?? '');
   const isTicked = Boolean(item?.done_at && !item.done_purchase_id);
   // The user ticked it off before the purchase was recorded: that is still the one that brought it.
@@ -89,12 +91,57 @@ function knowByName(
 const broughtBy = (purchaseId: string) =>
   and(eq(buyItems.done_purchase_id, purchaseId), isNull(buyItems.deleted_at));
 
+const servedBy = (db: Database, purchaseId: string): Wish[] =>
+  db
+    .select()
+    .from(buyItems)
+    .where(and(broughtBy(purchaseId), isNotNull(buyItems.done_at)))
+    .all();
+
 /** The purchase goes, and what it brought is wanted again. It goes on naming the purchase, which may come back. */
 export function reopenBuy(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+  const purchase = findRow(tx, purchases, purchaseId)!;
+  wantAgain(tx, purchase, servedBy(tx, purchaseId), purchaseId, deps);
+}
+
+/** What has come since would have served these wishes, had they been open: as a purchase that was entered twice. */
+function wantAgain(
+  tx: Database,
+  {created_at}: Purchase,
+  served: readonly Wish[],
+  done_purchase_id: string | null,
+  deps: ServiceDeps,
+): void {
+  if (served.length === 0) return;
+  const isAmong = isOneOf(
+    buyItems.id,
+    served.map(({id}) => id),
+  );
   tx.update(buyItems)
-    .set({done_at: null, updated_at: deps.now()})
-    .where(and(broughtBy(purchaseId), isNotNull(buyItems.done_at)))
+    .set({done_at: null, done_purchase_id, updated_at: deps.now()})
+    .where(isAmong)
     .run();
+  const since = [created_at, ...served.flatMap(item => item.done_at ?? [])].sort()[0]!;
+  const cards = served.flatMap(({material_id}) => material_id ?? []);
+  const isOfThem = isOneOf(purchaseItems.material_id, cards);
+  const others = tx
+    .selectDistinct(getTableColumns(purchases))
+    .from(purchases)
+    .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
+    .where(and(isOfThem, isNull(purchases.deleted_at), gte(purchases.created_at, since)))
+    .orderBy(purchases.created_at, storageOrder(purchases))
+    .all();
+  for (const other of others) giveOut(tx, other, spareOf(tx, other.id), '', deps, isAmong, since);
+}
+
+/** What a purchase has brought beyond the wishes that it served. */
+function spareOf(db: Database, purchaseId: string): Map<string, Quantity> {
+  const spare = boughtQty(db, [purchaseId]);
+  for (const {material_id, qty} of servedBy(db, purchaseId)) {
+    const rest = spare.get(material_id ?? '');
+    if (rest) spare.set(material_id!, roundQty(Math.max(0, rest - (qty ?? 0))));
+  }
+  return spare;
 }
 
 /** Another version has taken the place of the purchase, or it has come back from the trash. */
@@ -111,26 +158,58 @@ export function followInBuy(
     .run();
 }
 
-/** What a purchase brings only since it was corrected serves who wanted it by then; what it never brought is wanted again. */
+/** What a purchase brings only since it was corrected serves who wanted it by then; what it doesn't bring is wanted again. */
 export function serveByCorrected(
   tx: Database,
   oldIds: readonly string[],
   newIds: readonly string[],
   deps: ServiceDeps,
 ): void {
-  const cardsOf = (ids: readonly string[]) => ids.flatMap(id => [...boughtQty(tx, id).keys()]);
-  const [before, after] = [cardsOf(oldIds), cardsOf(newIds)];
-  const mistaken = before.filter(card => !after.includes(card));
-  tx.update(buyItems)
-    .set({done_at: null, done_purchase_id: null, updated_at: deps.now()})
-    .where(and(broughtBy(newIds[0]!), isOneOf(buyItems.material_id, mistaken)))
-    .run();
-  for (const id of newIds) {
-    const purchase = findRow(tx, purchases, id)!;
-    const meant = [...boughtQty(tx, id)].filter(([card]) => !before.includes(card));
-    const wasWanted = lt(buyItems.created_at, purchase.created_at);
-    giveOut(tx, purchase, new Map(meant), '', deps, wasWanted);
+  const read = (ids: readonly string[]) => ids.map(id => findRow(tx, purchases, id)!);
+  const [olds, news] = [read(oldIds), read(newIds)];
+  const served = newIds.flatMap(id => servedBy(tx, id));
+  // What was taken for the customer's has served other wishes than one's own.
+  for (const customer of new Set([...olds, ...news].map(customerOf))) {
+    const brought = (all: readonly Purchase[]) => {
+      const same = all.filter(purchase => customerOf(purchase) === customer);
+      return boughtQty(
+        tx,
+        same.map(({id}) => id),
+      );
+    };
+    const [before, after] = [brought(olds), brought(news)];
+    const wishes = served.filter(
+      ({who, object_id}) => (who === 'customer' ? object_id : null) === customer,
+    );
+    wantAgain(tx, news[0]!, unservedNow(wishes, before, after), null, deps);
+    for (const purchase of news.filter(one => customerOf(one) === customer)) {
+      const more = [...spareOf(tx, purchase.id)].flatMap(([card, spare]): [string, Quantity][] => {
+        const qty = roundQty(after.get(card)! - (before.get(card) ?? 0));
+        return qty > 0 ? [[card, Math.min(qty, spare)]] : [];
+      });
+      const wasWanted = lt(buyItems.created_at, purchase.created_at);
+      giveOut(tx, purchase, new Map(more), '', deps, wasWanted);
+    }
   }
+}
+
+/** What a customer brings is for his object alone. */
+const customerOf = ({is_customer_supplied, object_id}: Purchase) =>
+  is_customer_supplied ? object_id : null;
+
+function unservedNow(
+  served: readonly Wish[],
+  before: ReadonlyMap<string, Quantity>,
+  after: ReadonlyMap<string, Quantity>,
+): Wish[] {
+  return served.filter(({material_id, qty}) => {
+    const [was = 0, now = 0] = [before, after].map(bought => bought.get(material_id ?? ''));
+    if (now >= was || now === 0) return now < was;
+    const same = served.filter(item => item.material_id === material_id);
+    const wanted = totalQty(same.map(item => ({qty: item.qty ?? 0})));
+    // Where less was bought from the first, the user has taken it for enough.
+    return qty !== null && isEnough(was, wanted) && !isEnough(now, wanted);
+  });
 }
 
 function giveOut(
@@ -140,6 +219,7 @@ function giveOut(
   enteredFor: string,
   deps: ServiceDeps,
   among?: SQL,
+  done_at = deps.now(),
 ): void {
   const isFor = sql`${buyItems.object_id} IS ${place}`;
   const isFirst = eq(buyItems.id, enteredFor);
@@ -155,7 +235,7 @@ function giveOut(
 
   const left = new Map(bought);
   const now = deps.now();
-  const done = {done_at: now, done_purchase_id, updated_at: now};
+  const done = {done_at, done_purchase_id, updated_at: now};
   for (const item of waiting) {
     const {id, material_id, qty, object_id, created_at} = item;
     const rest = left.get(material_id!) ?? 0;
@@ -178,7 +258,7 @@ function giveOut(
 const isEnough = (came: Quantity, wanted: Quantity): boolean =>
   came >= wanted || (wanted - came < 1 && isAboutSame(wanted, came));
 
-function boughtQty(db: Database, purchaseId: string): Map<string, Quantity> {
-  const isIts = eq(purchaseItems.purchase_id, purchaseId);
-  return materialOf(db.select().from(purchaseItems).where(isIts).all());
+function boughtQty(db: Database, purchaseIds: readonly string[]): Map<string, Quantity> {
+  const isTheirs = isOneOf(purchaseItems.purchase_id, purchaseIds);
+  return materialOf(db.select().from(purchaseItems).where(isTheirs).all());
 }
