@@ -10,7 +10,7 @@ import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
 import type {Following} from '#/ledger/buying/following-records';
-import {isPaidByUser} from '#/ledger/buying/purchase-edits';
+import {isPaidByUser, mayGoToCrew} from '#/ledger/buying/purchase-edits';
 import {warehouseDoubt} from '#/ledger/buying/warehouse-doubt';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
@@ -100,6 +100,7 @@ export function PurchaseForm({form, jobId, spentId, words, toChange}: PurchaseFo
   const refusal = useCrewRefusal(record, entry.place);
   const isLocked = refusal !== null;
   const movable = useMovableObjects(objects, edited !== null, edited?.purchase.object_id);
+  const isForAny = useMemo(() => edited !== null && mayGoToCrew(db, edited), [db, edited]);
   const {place, supplier, lines, photos} = entry;
   const date = dateState(entry.date, typed => enter({date: typed}));
   const {change: changeForm} = form;
@@ -232,13 +233,13 @@ export function PurchaseForm({form, jobId, spentId, words, toChange}: PurchaseFo
           <PlaceChoice
             label={movable.isFixed ? 'Объект' : 'Куда: склад или объект'}
             none={movable.isFixed ? undefined : 'На склад'}
-            objects={movable.objects}
+            objects={isForAny ? objects : movable.objects}
             crewObjects={crewObjects}
             value={place}
             onChange={pickPlace}
             onNewObject={edited ? undefined : makeObject}
           />
-          {movable.note && !isLocked && <Muted>{movable.note}</Muted>}
+          {movable.note && !isForAny && !isLocked && <Muted>{movable.note}</Muted>}
           <CustomerSwitch
             allowed={mayBeCustomers}
             hint="Привёз заказчик для объекта (выберите его выше): спишется только на этот объект, в деньги и ДДС - нет."

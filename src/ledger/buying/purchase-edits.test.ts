@@ -258,6 +258,29 @@ describe('an edited purchase', () => {
     edit(id, {}, {qty: 7});
   });
 
+  it('goes from the warehouse to a crew object as long as all of it lies there', () => {
+    const {db, cable, crewObject, object, buy, writeOff, move, edit, at, payments} = editBooks();
+    const [crew, site] = [crewObject(), object()];
+    edit(buy(10, 100), {object_id: crew});
+    expect([at(cable, null), at(cable, crew)]).toEqual([
+      [0, 0],
+      [10, 0],
+    ]);
+    expect(payments()).toMatchObject([{object_id: crew, amount: 1000}]);
+    writeOff(4, crew);
+    expectPlacesMatchCards(db);
+
+    const message = 'Запись объекта бригады не переносится на другой объект';
+    const stays = (purchase: string) =>
+      expectRefused(db, () => edit(purchase, {object_id: crew}), message);
+    stays(buy(10, 100, site));
+    const expense = {kind: 'out', amount: 500_00, op_date: '2026-03-10'} as const;
+    stays(buy(10, 100, null, {expenses: [{...expense, category: 'other'}]}));
+    const used = buy(10, 100);
+    move(11, null, site);
+    stays(used);
+  });
+
   it('has nothing to do with what a crew object owes by the word of its owner', () => {
     const {db, deps, cable, crewObject, buy, edit, at} = editBooks();
     const crew = crewObject();

@@ -252,6 +252,16 @@ export function restorePurchase(
   return restored;
 }
 
+/** What a member bought for an owner and took to his own warehouse by mistake, where all of it still lies. */
+export const mayGoToCrew = (
+  db: Database,
+  {purchase, items}: Pick<PurchaseForEdit, 'purchase' | 'items'>,
+): boolean =>
+  purchase.object_id === null &&
+  // An owner repays delivery as a line of its purchase only.
+  paidBesides(db, purchase).length === 0 &&
+  [...materialOf(items)].every(([id, qty]) => placeQty(db, id, null).own >= qty);
+
 /** What takes the place of a purchase. */
 interface Version {
   old: PurchaseForEdit;
@@ -355,7 +365,7 @@ export function updatePurchases(
       const {purchase, photos} = old;
       const same = {...purchase, photo_uri: null, photo_uris: photos};
       const next = {...same, ...input, items: withCards(old.items, input.items)};
-      assertNoBrigadeMove(tx, purchase.object_id, next.object_id);
+      if (!mayGoToCrew(tx, old)) assertNoBrigadeMove(tx, purchase.object_id, next.object_id);
       assertBrigadeRecordChangeable(tx, 'purchases', purchase.id, deps);
       const cash_out = input.cash_out ?? isPaidByUser(tx, purchase);
       return {old, input: {...next, cash_out}};

@@ -3,7 +3,7 @@ import {stamp} from '#/db/deps';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {brigadeMaterials, brigadeReports, teamDrafts} from '#/db/schema/team';
-import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {ACCEPTED, IN_ACCEPTED_REPORT, IN_REPORT} from '#/ledger/crews/guards';
 import {setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import {
@@ -99,6 +99,21 @@ describe('the request of', () => {
         items: [{ref: null, name: 'Кабель', unit: 'м', qty: 10, price: 50_00}],
       },
     });
+  });
+
+  it('a purchase that went to the warehouse first is that of a new one', () => {
+    const books = openMemberBooks();
+    const {db, deps, buy, site} = books;
+    const cable = books.material();
+    buy(cable, 10, 50_00, site);
+    const {body} = newest(books);
+    const id = buy(cable, 10, 50_00);
+    deps.at('2026-03-10T12:00:00.000Z');
+    const {purchase, items} = getPurchaseForEdit(db, id)!;
+    const moved = updatePurchase(db, id, {...purchase, items, object_id: site}, deps);
+    expect(newest(books)).toMatchObject({record_id: moved, rev: 1, status: 'draft', body});
+    deletePurchase(db, moved, deps);
+    expect(books.rows()).toHaveLength(1);
   });
 
   const own = {ref: null, name: 'Кабель', unit: 'м', label: 'Кабель'};
