@@ -2,8 +2,16 @@ import {and, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {purchaseItems} from '#/db/schema/ledger';
-import {chargesOfRoom, coveredByOwnLines, formatPeriod, isWithin, listedRoom} from '#/domain';
+import {outputs, purchaseItems} from '#/db/schema/ledger';
+import {
+  chargesOfRoom,
+  coveredByOwnLines,
+  dayFrom,
+  formatDate,
+  formatPeriod,
+  isWithin,
+  listedRoom,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
 import {hasAgreedTo, readReportsInForce} from './billing';
@@ -44,6 +52,17 @@ export function agreedSumNote(
   return price
     ? `За всю комнату выставлено «${price.name}». Если эта работа сверх той цены, потом проверьте, включена ли она в отчёте за ${days}.`
     : null;
+}
+
+/** Why the first work of a day may be that of the day before: whoever was paid at the door enters the rest next morning. */
+export function paidTheDayBefore(db: Database, objectId: string, day: string): string | null {
+  const before = dayFrom(day, -1);
+  const report = sentReportOf(db, objectId, before);
+  if (report?.to !== before || !hasPriceForAll(db, report)) return null;
+  const isOfDay = and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
+  if (hasLive(db, outputs, isOfDay)) return null;
+  const [is, was] = [formatDate(day), formatDate(before)];
+  return `Указано ${is}. Если это сделано ${was}, исправьте дату: за тот день заказчик заплатил за всё. Иначе он будет должен за эту работу отдельно.`;
 }
 
 export function hasPriceForAll(db: Database, {id}: CountedReport): boolean {

@@ -6,7 +6,11 @@ import {extraLine} from '#/domain';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportPayments} from '#/ledger/bills/billing';
 import {createCashOp, updateCashOp, listCashOps} from '#/ledger/money/cash';
-import {agreedSumNote, sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {
+  agreedSumNote,
+  paidTheDayBefore,
+  sentReportWarning,
+} from '#/ledger/bills/sent-report-warning';
 import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -435,6 +439,18 @@ it('says that work which is entered later is part of the price for everything', 
   expect(agreedSumNote(db, site, TODAY)).toContain('цена за всё, и эта работа в неё войдёт');
   expect(sentReportWarning(db, site, TODAY)).toContain('цена за всё: от правки она не изменится');
   expect(sentReportWarning(db, site, TODAY, buy(hose, 1, 250_00, site))).toBeNull();
+});
+
+it('asks of which day work is that is the first one after a price for everything', () => {
+  const {db, deps, site, visit, beyond} = openVisits();
+  const doubt = (day = TODAY) => paidTheDayBefore(db, site, day);
+  visit(MAY, 2_000_00);
+  expect(doubt()).toBeNull();
+  beyond()!.settle[0]!.book(db, deps);
+  expect([doubt(MAY), doubt('2026-05-22')]).toEqual([null, null]);
+  expect(doubt()).toContain('Указано 21.05.2026. Если это сделано 20.05.2026, исправьте дату');
+  visit(TODAY, 0);
+  expect(doubt()).toBeNull();
 });
 
 it.each([

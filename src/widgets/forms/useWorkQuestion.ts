@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
+import {paidTheDayBefore} from '#/ledger/bills/sent-report-warning';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {isBeforeLastWork} from '#/ledger/objects/objects';
 import {beyondStockText} from '#/ledger/output/corrected-material';
@@ -123,7 +124,16 @@ export function useWorkQuestion(): (booking: Booking) => void {
     const isEarly = booking.work.some(({object_id, work_date}) =>
       isBeforeLastWork(db, object_id, work_date),
     );
-    askAboutDay(booking.day, () => askToBook(booking), 'record', {isEarly});
+    const [entered] = booking.work;
+    const paid = entered && paidTheDayBefore(db, entered.object_id, entered.work_date);
+    const ask = () =>
+      askDespite(
+        'Дата верная?',
+        paid ? [paid] : [],
+        {text: 'Сохранить всё равно', onPress: () => askToBook(booking)},
+        {mend: 'Исправить дату'},
+      );
+    askAboutDay(booking.day, ask, 'record', {isEarly});
   };
 }
 
