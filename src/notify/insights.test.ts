@@ -581,6 +581,16 @@ describe('money that waits', () => {
     expect(titles()).toHaveLength(1);
   });
 
+  it('counts no days from the kopeck by which a price was rounded', () => {
+    const {db, deps, object, work, titles} = openHome();
+    const object_id = object('Сосед');
+    const paid = {kind: 'in', category: 'customer_payment', op_date: '2026-01-20'} as const;
+    work(object_id, '2026-01-20', 8000_01);
+    createCashOp(db, {...paid, object_id, amount: 8000_00}, deps);
+    work(object_id, '2026-02-10', 1500_00);
+    expect(titles()).toEqual(['«Сосед»: сделано и не оплачено на 1 500 ₽ без отчёта, 28 дн.']);
+  });
+
   it('names work of a customer whose advance has gone into its material', () => {
     const {db, deps, object, work, material, titles} = openHome();
     const floor = object('Полы');

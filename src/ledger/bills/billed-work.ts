@@ -7,7 +7,7 @@ import {packed} from '#/db/packed';
 import {outputs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import type {BilledReport, Money, Period, ReportedWork} from '#/domain';
-import {groupBy, isWithin, kopecks, sumKopecks, workBeyond} from '#/domain';
+import {groupBy, isWithin, isWorthReminding, kopecks, sumKopecks, workBeyond} from '#/domain';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {isListed} from '#/ledger/crews/revisions';
 import type {CountedReport} from './billing';
@@ -267,7 +267,9 @@ function unpaidDays(days: readonly UnbilledDay[], money: Money): readonly Unbill
     .flatMap(day => {
       const paid = Math.min(left, day.work);
       left -= paid;
-      return paid < day.work ? {...day, work: kopecks(day.work - paid)} : [];
+      const work = kopecks(day.work - paid);
+      // The rest of a round sum is no debt, and would make one of later days as old as itself.
+      return paid === 0 || isWorthReminding(work) ? {...day, work} : [];
     });
 }
 
