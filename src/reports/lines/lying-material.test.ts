@@ -233,7 +233,9 @@ test.each([
   ['bought for it, and entered since', 'Установка автомата', '2026-03-08', '2026-04-06', true],
   ['bought later', 'Установка автомата', '2026-03-11', '2026-04-06', false],
   ['entered the next day, under that', 'Установка автомата', '2026-03-11', '2026-03-11', true],
-  ['entered days later', 'Установка автомата', '2026-03-13', '2026-03-13', false],
+  ['entered days later, under that', 'Установка автомата', '2026-03-13', '2026-03-13', true],
+  ['bought days later, and entered since', 'Установка автомата', '2026-03-13', '2026-03-14', false],
+  ['entered weeks later', 'Установка автомата', '2026-03-25', '2026-03-25', false],
   ['bought for it, and entered before', 'Установка автомата', '2026-03-08', '2026-04-04', true],
   ['there all along', 'Установка автомата', '2025-12-08', '2026-04-04', false],
   ['like those that were taken out', 'Демонтаж автомата', '2026-03-08', '2026-04-06', false],
@@ -244,6 +246,26 @@ test.each([
     const editId = work(priced(name, 600_00), 8);
     deps.at(`${at}T09:00:00.000Z`);
     buy(material({name: 'Автомат 16 А', unit: 'шт'}), 10, 280_00, null, {doc_date});
+    const told = lyingMaterial(db, site, MARCH).map(({way}) => way.route);
+    expect(told).toEqual(asked ? [{pathname: '/output/new', params: {editId}}] : []);
+  },
+);
+
+test.each([
+  [4, '2026-03-29', true],
+  [6, '2026-03-29', false],
+  [6, '2026-03-31', true],
+])(
+  'six junction boxes whose receipt was typed on 1 April are asked after where %d lay there before, and the work is of %s: %s',
+  (before, day, asked) => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks(
+      '2026-03-31T09:00:00.000Z',
+    );
+    const box = material({name: 'Распаячная коробка', unit: 'шт'});
+    buy(box, before, 48_00, null, {doc_date: '2026-01-20'});
+    const editId = work(priced('Монтаж распаячной коробки', 350_00), 6, day);
+    deps.at('2026-04-01T09:00:00.000Z');
+    buy(box, 20, 48_00, null, {doc_date: '2026-04-01'});
     const told = lyingMaterial(db, site, MARCH).map(({way}) => way.route);
     expect(told).toEqual(asked ? [{pathname: '/output/new', params: {editId}}] : []);
   },

@@ -11,10 +11,12 @@ import {
   bookDay,
   countsAs,
   dayFrom,
+  daysSince,
   formatRub,
   groupBy,
   isWeighed,
   isWorthReminding,
+  localNoon,
   qtyWithUnit,
   roundQty,
   sumKopecks,
@@ -23,12 +25,15 @@ import {
 } from '#/domain';
 import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
+import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {awaitedFromCustomer, isWished} from '#/ledger/buying/buy-list';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {isTakenOut} from '#/ledger/output/put-in';
+import {placesBefore} from '#/ledger/past/history';
+import {placeInOrder} from '#/ledger/past/records';
 import {worksWithOwnNorm} from '#/ledger/prices/norms';
 import {
   lyingInstead,
@@ -276,7 +281,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   ];
   const stock = warehouseStock(db).filter(({own}) => own > 0);
   const taken = spent.filter(one => one.qty > one.customer_qty);
-  const had = [...boughtForStock(db, period), ...taken.map(one => ({...one, hadBy: one.date}))];
+  const had = [...boughtForStock(db, period), ...taken.map(one => ({...one, typed: null}))];
   const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const used = alikeMaterials(name, spent);
     // What was written off later may have been used up by all the work till then, but sockets go with that of their day
@@ -303,11 +308,10 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     const answered = silent.filter(({date}) => date < period.from).at(-1)?.date ?? '';
     return silent.flatMap(work => {
       const since = dayFrom(work.date, -LATELY);
-      const own = had.filter(
-        ({date, hadBy}) => date > answered && date >= since && hadBy <= work.date,
-      );
+      const lately = had.filter(({date}) => date > answered && date >= since);
       const isHis = ({material_id, unit}: StockLine) =>
-        countsAs(unit, work.unit) && own.some(one => one.source_id === material_id);
+        countsAs(unit, work.unit) &&
+        lately.some(one => one.source_id === material_id && isHadFor(db, work, one));
       const lines = alike.filter(line => isWeighed(line.unit) || isHis(line));
       const isAsked = work.date >= period.from && lines.length > 0 && !saidItWasOthers(db, work);
       return isAsked ? {...work, lines} : [];
@@ -338,21 +342,35 @@ function saidItWasOthers(db: Database, {id, name}: {id: string; name: string}): 
   return alikeMaterials(name, named).length > 0;
 }
 
-function boughtForStock(db: Database, {from, to}: Period) {
-  const date = purchases.doc_date;
-  const isMeant = between(date, dayFrom(from, -LATELY), to);
+interface Had {
+  source_id: string;
+  date: string;
+  /** Its place among the entries, where its date may only be the day on which it was typed. */
+  typed: string | null;
+}
+
+function boughtForStock(db: Database, {from, to}: Period): Had[] {
+  const {doc_date: date, created_at, entered_at} = purchases;
+  const isMeant = between(date, dayFrom(from, -LATELY), dayFrom(to, DAYS_APART));
   const isStock = [purchases.object_id, purchases.deleted_at, purchaseItems.deleted_at].map(isNull);
   return db
-    .select({source_id: purchaseItems.material_id, date, enteredAt: purchases.created_at})
+    .select({source_id: purchaseItems.material_id, date, created_at, entered_at})
     .from(purchases)
     .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
     .where(and(isMeant, ...isStock))
     .all()
-    .map(({source_id, date, enteredAt}) => {
-      // The form proposes its own day, and receipts are typed next morning, too.
-      const isProposed = date === bookDay(enteredAt);
-      return {source_id, date, hadBy: isProposed ? dayFrom(date, -1) : date};
-    });
+    .map(one => ({...one, typed: one.date === bookDay(one.created_at) ? placeInOrder(one) : null}));
+}
+
+/**
+ * The form proposes its own day, and receipts are typed next morning, too. One that is typed days later may be a new
+ * purchase, unless the work has put in more than lay there without it.
+ */
+function isHadFor(db: Database, work: WorkDone, {source_id, date, typed}: Had): boolean {
+  const late = daysSince(work.date, localNoon(date));
+  if (late <= 0) return true;
+  if (typed === null || late > DAYS_APART) return false;
+  return late === 1 || (placesBefore(db, source_id, typed).get(null)?.own ?? 0) < work.qty;
 }
 
 type WorkDone = ReturnType<typeof worksDone>[number];
