@@ -84,6 +84,17 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, {...payment, amount: 100_020_00})?.id).toBe(id);
   });
 
+  it.each([
+    ['2026-03-13', 'the transfer that is seen at the bank after the weekend', true],
+    ['2026-03-15', 'the next part', false],
+  ])('of a round sum, while more is owed, is on %s %s', (op_date, _, isFound) => {
+    const {db, house, priced, work, payment, pay} = openPaid();
+    work(house, priced(house, 20_000_00), {work_date: DAY});
+    const id = pay({amount: 8_000_00});
+    const again = {...payment, amount: 8_000_00, op_date};
+    expect(opLike(db, again)?.id).toBe(isFound ? id : undefined);
+  });
+
   it('is no second half of the work and its parts, for which there is no bill', () => {
     const {db, deps, house, priced, work, material, buy, payment, pay} = openPaid();
     work(house, priced(house, 1_200_00), {work_date: DAY});

@@ -51,6 +51,9 @@ export const mayComeAgain = (
   least: Money,
 ): boolean => amount % ROUND_SUM === 0 && !isWorthReminding(least - owedOn(db, objectId));
 
+/** Noted on the site, a transfer is seen at the bank after the weekend, and entered once more. */
+const DAYS_UNTIL_SEEN = 3;
+
 /**
  * An operation that stands in the books already with the same day, object, sum and kind. What a customer has paid is
  * also entered from his bill on one day, and with all payments of the week on another. Those `leftOut` are known to be
@@ -62,9 +65,9 @@ export function opLike(
   leftOut: readonly string[] = [],
 ): CashOp | null {
   const {kind, category, amount, op_date, object_id = null} = input;
-  const isOnce = () => !object_id || !mayComeAgain(db, object_id, amount, amount);
   const isOfBill = category === 'customer_payment' && !isToldAsAdvance(input);
-  const days = isOfBill && isOnce() ? DAYS_APART - 1 : 0;
+  const isOnce = isOfBill && !(object_id && mayComeAgain(db, object_id, amount, amount));
+  const days = isOnce ? DAYS_APART - 1 : isOfBill ? DAYS_UNTIL_SEEN : 0;
   const ofKind = db
     .select()
     .from(cashOps)
@@ -82,7 +85,7 @@ export function opLike(
     .all();
   // What is still owed to the kopeck is the rest, and no other payment told anew.
   const isRest = () => object_id && Math.abs(owedOn(db, object_id) - amount) <= MONEY_TOLERANCE;
-  const isRounded = days > 0 && !isRest();
+  const isRounded = isOnce && !isRest();
   const ofSum = ofKind.filter(op =>
     kind === 'out'
       ? isToldFor(amount, op.amount) || isToldFor(op.amount, amount)
@@ -95,8 +98,8 @@ export function opLike(
   const like = ofSum.find(op => ofDay.includes(op) || !isOther(op));
   if (like) return like;
   // One transfer for two bills may have been entered bill by bill.
-  const isInParts = days > 0 && sumKopecks(ofDay.map(op => op.amount)) === amount;
-  return isInParts ? {...ofDay[0]!, amount} : paidElsewhere(db, input, days > 0);
+  const isInParts = isOnce && sumKopecks(ofDay.map(op => op.amount)) === amount;
+  return isInParts ? {...ofDay[0]!, amount} : paidElsewhere(db, input, isOnce);
 }
 
 export type Paid = Pick<CashInput, 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
