@@ -9,7 +9,7 @@ import {teamDirty, teamPending, teamQuarantine as setAside, teamState} from '#/d
 
 /**
  * Whether a run settles what was changed on both sides, until it has come to its end. With `edits` it still stops at
- * an object, a card or a bill that others have deleted: the user has to agree to that.
+ * an object that others have deleted, or what went with one: the user has to agree to that.
  */
 export type Settles = false | 'all' | 'edits';
 

@@ -13,7 +13,10 @@ import {Simulation} from '../../../tests/sync/simulation';
 import {digestOf} from '../../../tests/sync/syncing-phone';
 import {seedsToRun} from '../../../tests/sync/troubles';
 
-/** Another account's phone, and what one phone has deleted and the other changed, which "Повторить" settles. */
+/**
+ * Another account's phone, and an object that one phone has deleted and the other gone on with, which "Повторить"
+ * settles.
+ */
 const EXPECTED_CONFLICTS = [
   'Общий учёт на этом телефоне принадлежит другому аккаунту',
   CHANGED_ON_BOTH_SIDES,

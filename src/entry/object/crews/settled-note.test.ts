@@ -26,6 +26,13 @@ test.each<[Act, Act, name: string, text: string, pathname: string | undefined]>(
     'Цена: сейчас 4 ₽, отменено 3,50 ₽.',
     '/object/[id]/price',
   ],
+  [
+    'rewrites the report',
+    'deletes the report',
+    'Отчёт · 01.03.2026 - 31.03.2026 · Дом',
+    'Запись осталась, удаление отменено.',
+    '/report/[objectId]/[id]',
+  ],
 ])(
   'the phone %s, an hour later the desk %s: «%s»',
   async (onPhone, onDesk, name, text, pathname) => {

@@ -140,14 +140,17 @@ export class Intake {
     for (const arrival of arrivals(db, withoutKnownPayouts(db, slice))) {
       if (isRestored(arrival) || arrival.isHeard) continue;
       if (!this.settlement) this.assertNoClash(db, arrival);
-      else this.foresee(db, arrival);
+      else this.foresee(db, arrival, this.settlement);
     }
   }
 
-  private foresee(db: Database, arrival: Arrival): void {
+  private foresee(db: Database, arrival: Arrival, settlement: Settlement): void {
     const clash = this.clashOf(db, arrival);
     if (!clash || !isOwnChange(db, arrival) || this.agreement.isReached(db, arrival)) return;
-    if (clash.deleted && this.settles === 'edits') throw new ClashError(clash);
+    if (clash.deleted && !settlement.isOutlasting(db, arrival)) {
+      if (this.settles === 'edits') throw new ClashError(clash);
+      return;
+    }
     const {entity, id} = arrival.record;
     const differs = this.agreement.differences(db, arrival);
     if (differs.length > 0) this.toTell.set(id, {entity, id, differs});
@@ -192,7 +195,7 @@ export class Intake {
     const settles = this.settlement !== null;
     for (const {record, waits} of arrivals(tx, slice)) {
       if (!waits) continue;
-      if (!record.deleted) this.tell(tx, record);
+      if (!record.deleted || EDITED_IN_PLACE.includes(entity)) this.tell(tx, record);
       takeBothChanges(tx, record, settles);
     }
     if (entity === 'report_lines') refuseRivalLines(tx, slice, settles);

@@ -34,7 +34,7 @@ export async function pull(parts: RunParts): Promise<boolean> {
     try {
       return await pullOnce(parts);
     } catch (error) {
-      if (error instanceof ClashError && !error.record.deleted && !parts.settles) {
+      if (error instanceof ClashError && !parts.settles) {
         store.settleEdits();
         parts.settles = 'edits';
         await putBackUnsent(store, pause);

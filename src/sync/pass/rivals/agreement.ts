@@ -154,7 +154,8 @@ export class Agreement {
       return differencesOf(waitingState(db, record)?.data ?? {}, record.data);
     }
     const kind = KINDS[record.entity];
-    if (!kind || !here?.deleted) return [];
+    if (!here?.deleted) return kind ? [] : [['deleted', false, true]];
+    if (!kind) return [];
     const ours = this.ofPhone(db, record.entity, versionsSince(db, kind, here.updated_at));
     const theirs = this.ofServer(db, record);
     if (!ours || !theirs) return [];

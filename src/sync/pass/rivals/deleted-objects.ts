@@ -1,12 +1,16 @@
-import {sql} from 'drizzle-orm';
+import {and, eq, isNotNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasAny} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
+import {objects} from '#/db/schema/ledger';
 import {hasRecords, KEEPING} from '#/ledger/trash/object-tables';
 import {reviveObject} from '#/ledger/trash/revive';
 import type {WireRecord} from '#/server/formats/team-records';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
+import type {Change} from './later-change';
 import {isLater} from './later-change';
+import {isWiped} from './wiped';
 
 // An object is deleted only while nothing is entered on it. Another device may have done just that
 // in the meantime, and its records must not vanish with the object.
@@ -50,6 +54,26 @@ export function deletedPlacesOf(
   return placesOf(record).filter(
     id => deleted.has(id) && !(isGone && here.updated_at !== deleted.get(id)),
   );
+}
+
+/**
+ * Whether an object went, too, where the record was deleted: its own, or another at the same moment, as in a start
+ * over. `others` tells when the objects went whose deletion is yet to come in.
+ */
+export function wentWithObject(
+  db: Database,
+  record: WireRecord,
+  here: Change,
+  others: ReadonlyMap<string, string>,
+): boolean {
+  const at = record.deleted ? record.updated_at : here.updated_at;
+  const place = (record.data.object_id ?? null) as string | null;
+  if (others.has(place ?? '') || [...others.values()].includes(at)) return true;
+  const isGone = or(
+    eq(objects.deleted_at, at),
+    and(eq(objects.id, place ?? ''), isNotNull(objects.deleted_at)),
+  );
+  return hasAny(db, objects, isGone) || (!record.deleted && isWiped(db, record));
 }
 
 /**

@@ -16,10 +16,10 @@ export interface SettledClash {
   differs: readonly Difference[];
 }
 
-/** Not so where he has started over, or deleted a card or an object with which the record went. */
+/** Not so where he has started over, or deleted an object with which the record went. */
 export function isOwnChange(db: Database, {record, here}: Arrival): boolean {
   const along = db.values(sql`
-    SELECT 1 FROM trash WHERE kind IN ('object', 'work_type', 'material')
+    SELECT 1 FROM trash WHERE kind = 'object'
       AND created_at = ${here?.updated_at ?? null} AND record_id <> ${record.id} LIMIT 1`);
   return along.length === 0 && !isWiped(db, record);
 }

@@ -45,7 +45,7 @@ const CASES: [phone: Acts, desk: Acts, Partial<Story>][] = [
   [['bills the shed'], ['deletes the shed'], {shed: ['Сарай'], report: ['Навес', 'Щит']}],
   [['rewrites the report'], ['rewrites the report again'], {report: ['Короб']}],
   [['deletes the report'], ['rewrites the report'], {report: ['Кабель']}],
-  [['rewrites the report'], ['deletes the report'], {report: []}],
+  [['rewrites the report'], ['deletes the report'], {report: ['Кабель']}],
   ...laterWins('corrects the purchase to 12 m', 'corrects the purchase to 15 m', [
     {metres: [9, 0], money: [500, 900, 1200]},
     {metres: [12, 0], money: [500, 900, 1500]},

@@ -3,29 +3,46 @@ import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {DELETED_WITH, deletedWith} from '#/ledger/trash/object-tables';
-import type {RemoteRecord, WireRecord} from '#/server/formats/team-records';
+import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {literal, touchRows} from '#/sync/capture/statements';
+import type {Arrival} from '#/sync/pass/pull/arrivals';
 import {arrivals, isRestored} from '#/sync/pass/pull/arrivals';
 import {applyRows} from '#/sync/pass/pull/remote-rows';
 import type {Slice} from '#/sync/pass/pull/slices';
 import {leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
-import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
+import {
+  deletedPlacesOf,
+  hasUnsentRecords,
+  unsentDeletions,
+  wentWithObject,
+} from './deleted-objects';
 import type {Change} from './later-change';
 import {isLater, waitingState} from './later-change';
 import {holdsMoreHere} from './rival-links';
 import type {RivalVersions} from './rival-versions';
 import {laterTwins} from './twins';
 
+/** What is corrected of these on one device outlasts their deletion on another: nothing that was entered is lost. */
+const OUTLASTING: readonly Entity[] = [
+  'work_types',
+  'materials',
+  'consumption_norms',
+  'object_works',
+  'reports',
+];
+
 /**
  * Ends what an ordinary pull stops at: records that were changed both here and on the server. Of each
- * the later change wins. After it the slice clashes no more.
+ * the later change wins, and a correction stands before a deletion. After it the slice clashes no more.
  */
 export class Settlement {
   /** The server's deletions of rows that stay nevertheless, by id: what went with those stays, too. */
   private readonly lostDeletions = new Map<unknown, RemoteRecord>();
   /** What others have deleted, by id. */
   private readonly deletions = new Map<string, RemoteRecord>();
+  /** When others have deleted which objects. */
+  private readonly goneObjects = new Map<string, string>();
   /** The lines of bills that others have written, by id. */
   private readonly billLines = new Map<string, RemoteRecord>();
   /** The objects that were deleted here, and that others have gone on with. */
@@ -38,8 +55,10 @@ export class Settlement {
   /** Before the first slice is settled. */
   survey(db: Database, {entity, records}: Slice): void {
     for (const record of records) {
-      if (record.deleted) this.deletions.set(record.id, record);
-      else if (entity === 'report_lines') this.billLines.set(record.id, record);
+      if (record.deleted) {
+        this.deletions.set(record.id, record);
+        if (entity === 'objects') this.goneObjects.set(record.id, record.updated_at);
+      } else if (entity === 'report_lines') this.billLines.set(record.id, record);
     }
     const deleted = unsentDeletions(db);
     if (deleted.size === 0) return;
@@ -67,7 +86,7 @@ export class Settlement {
       } else if (!waits) continue;
       else if (this.rivals.note(record, here, {mayJoin: true})) {
         this.postponed.set(record.id, record);
-      } else if (!undone.has(here.updated_at) && this.staysHere(tx, record, here)) {
+      } else if (!undone.has(here.updated_at) && this.staysHere(tx, arrival, here)) {
         this.keep(tx, record, here);
       } else giveUp(tx, record, here);
     }
@@ -93,7 +112,20 @@ export class Settlement {
     this.lostDeletions.clear();
   }
 
-  private staysHere(tx: Database, record: RemoteRecord, here: Change): boolean {
+  /** Whether one side has corrected what the other has deleted by itself, and not with its object. */
+  isOutlasting(db: Database, {record, here, isHeard}: Arrival): boolean {
+    return (
+      OUTLASTING.includes(record.entity) &&
+      here !== null &&
+      here.deleted !== record.deleted &&
+      !isHeard &&
+      !wentWithObject(db, record, here, this.goneObjects)
+    );
+  }
+
+  private staysHere(tx: Database, arrival: Arrival, here: Change): boolean {
+    const {record} = arrival;
+    if (this.isOutlasting(tx, arrival)) return record.deleted;
     if (record.entity !== 'reports') return isLater(here, record);
     const lines = [...this.billLines.values()].filter(({data}) => data.report_id === record.id);
     return holdsMoreHere(tx, record, lines) ?? isLater(here, record);
