@@ -33,6 +33,13 @@ export function knownOf(db: Database, records: readonly RecordName[]): Known[] {
     .map(([version, waits]) => ({version: version ?? 0, waits: waits === 1}));
 }
 
+/** Whether the server has the record from this device. */
+export function isMadeHere(db: Database, {entity, id}: RecordName): boolean {
+  const made = db.values(sql`
+    SELECT 1 FROM _team_versions WHERE entity = ${entity} AND record_id = ${id} AND made_here`);
+  return made.length > 0;
+}
+
 export function newerRecords(db: Database, records: readonly RemoteRecord[]): RemoteRecord[] {
   const known = knownOf(db, records);
   return records.filter(({revision}, i) => revision > known[i]!.version);

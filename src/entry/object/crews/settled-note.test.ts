@@ -49,6 +49,40 @@ test.each<[Act, Act, name: string, text: string, pathname: string | undefined]>(
   },
 );
 
+test.each<[Act, Act, text: string, pathname: string | undefined]>([
+  [
+    'corrects the output to 2 m',
+    'deletes the output',
+    'Запись удалена и лежит в корзине.',
+    '/trash',
+  ],
+  ['corrects the payment to 2000', 'deletes the payment', 'Запись удалена.', undefined],
+  [
+    'deletes the payment',
+    'corrects the payment to 2000',
+    'Запись осталась, удаление отменено.',
+    '/cash/new',
+  ],
+  [
+    'corrects the payment to 2000',
+    'corrects the payment to 3000',
+    'Сумма: сейчас 30 ₽, отменено 20 ₽.',
+    '/cash/new',
+  ],
+])(
+  'the phone %s and sends it, and then hears that the desk %s without a network: «%s»',
+  async (onPhone, onDesk, text, pathname) => {
+    const {devices, act} = await openDevices();
+    act('phone', [onPhone], 0);
+    act('desk', [onDesk], 1);
+    for (const device of ['phone', 'desk', 'phone']) await devices[device]!.sync();
+    const {db, deps} = devices.phone!;
+    const note = settledNote(db, deps)!;
+    expect(note.text.replaceAll('\u00a0', ' ')).toBe(text);
+    expect(note.opening?.pathname).toBe(pathname);
+  },
+);
+
 test.each<[Act, Act, Act, text: string, pathname: string | undefined]>([
   [
     'corrects the payment to 2000',

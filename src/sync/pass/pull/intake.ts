@@ -10,7 +10,7 @@ import {expectFiles} from '#/sync/files/coming-files';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
 import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {ifAllowed} from '#/sync/pass/if-allowed';
-import {Agreement} from '#/sync/pass/rivals/agreement';
+import {Agreement, overruledDifferences} from '#/sync/pass/rivals/agreement';
 import {dropOwnLines, refuseRivalLines} from '#/sync/pass/rivals/bill-versions';
 import {dropBilledDrafts} from '#/sync/pass/rivals/billed-drafts';
 import {trashDeletedWork} from '#/sync/pass/rivals/deleted-work';
@@ -35,6 +35,7 @@ import {followLinks} from '#/sync/pass/rivals/rival-links';
 import type {SettledClash} from '#/sync/pass/rivals/settled-clashes';
 import {isOwnChange, tellSettled} from '#/sync/pass/rivals/settled-clashes';
 import {followParent} from '#/sync/pass/rivals/retired-versions';
+import type {Overruled} from '#/sync/pass/rivals/rival-versions';
 import {RivalVersions} from '#/sync/pass/rivals/rival-versions';
 import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
@@ -116,7 +117,9 @@ export class Intake {
     private readonly settles: Settles,
     private readonly places?: TouchedPlaces,
   ) {
-    this.rivals = new RivalVersions(deps, this.prices, (tx, record) => this.tell(tx, record));
+    this.rivals = new RivalVersions(deps, this.prices, (tx, record, overruled) =>
+      this.tell(tx, record, overruled),
+    );
     this.settlement = settles ? new Settlement(this.rivals) : null;
   }
 
@@ -157,9 +160,11 @@ export class Intake {
   }
 
   /** Where one change gives way to the other. */
-  private tell(tx: Database, {id}: RemoteRecord): void {
-    const clash = this.toTell.get(id);
-    if (clash) tellSettled(tx, clash);
+  private tell(tx: Database, {entity, id}: RemoteRecord, overruled?: Overruled): void {
+    const clash = overruled
+      ? {entity, id, differs: overruledDifferences(tx, entity, overruled)}
+      : this.toTell.get(id);
+    if (clash && clash.differs.length > 0) tellSettled(tx, clash);
   }
 
   /** In their order. */

@@ -17,6 +17,7 @@ import type {Slice} from '#/sync/pass/pull/slices';
 import type {RecordName} from '#/sync/pass/versions';
 import {waitingRecords, waitingState} from './later-change';
 import {PARTS} from './retired-versions';
+import type {Overruled} from './rival-versions';
 import {isPart, KINDS} from './rival-versions';
 import type {Difference} from './settled-clashes';
 
@@ -52,13 +53,13 @@ function told(db: Database, [record, ...lines]: Whole): WireRecord['data'] {
   return {...rest, [entity === 'outputs' ? 'room' : 'note']: note, qty, price, object};
 }
 
-/** As it stands in the books; empty once it is gone. */
-function wholeOf(db: Database, entity: Entity, id: string): Whole {
+/** As it stands in the books, or as it went at a moment; else empty. */
+function wholeOf(db: Database, entity: Entity, id: string, goneAt: string | null = null): Whole {
   const rows = (table: Entity, column: string) =>
     db
       .values<[string]>(
         sql`SELECT ${sql.raw(recordJson(table, table))} FROM ${sql.identifier(table)}
-        WHERE ${sql.identifier(column)} = ${id} AND deleted_at IS NULL`,
+        WHERE ${sql.identifier(column)} = ${id} AND deleted_at IS ${goneAt}`,
       )
       .map(([body]) => JSON.parse(body) as WireRecord);
   const record = rows(entity, 'id');
@@ -104,6 +105,21 @@ function usedOtherwise(db: Database, here: Whole, there: Whole): Difference[] {
   if (differing.length === 0) return [];
   const [ours, theirs] = [own, other].map(used => inWords(differing, used).join(', '));
   return [['used', ours, theirs]];
+}
+
+/** Between what two devices have made of a record; none is a deletion. */
+function between(db: Database, own: Whole | undefined, other: Whole | undefined): Difference[] {
+  if (!own || !other) return [['deleted', !own, !other]];
+  return [...differencesOf(told(db, own), told(db, other)), ...usedOtherwise(db, own, other)];
+}
+
+export function overruledDifferences(
+  db: Database,
+  entity: Entity,
+  {own, stands}: Overruled,
+): Difference[] {
+  const here = own && wholeOf(db, entity, own.id, own.deleted_at);
+  return between(db, here, stands === undefined ? undefined : wholeOf(db, entity, stands));
 }
 
 /** What an earlier pull has brought of it before it was cut short. */
@@ -159,11 +175,7 @@ export class Agreement {
     const ours = this.ofPhone(db, record.entity, versionsSince(db, kind, here.updated_at));
     const theirs = this.ofServer(db, record);
     if (!ours || !theirs) return [];
-    const [[own], [other]] = [ours, theirs];
-    if (own && other) {
-      return [...differencesOf(told(db, own), told(db, other)), ...usedOtherwise(db, own, other)];
-    }
-    return [['deleted', !own, !other]];
+    return between(db, ours[0], theirs[0]);
   }
 
   /** Null where the phone has sent one already. */

@@ -201,33 +201,63 @@ interface Versions {
 /** Gives the version that stands what only the other one says. */
 export type Correction = (tx: Database, deps: ServiceDeps) => void;
 
+/** The material of a version that has but followed its volumes, as it was before: nobody has corrected it. */
+function untouched(
+  tx: Database,
+  {entity, old}: Versions,
+  before: Saying,
+  id: string,
+  said: Saying,
+): Saying {
+  if (entity !== 'outputs') return {};
+  const byNorms = Object.entries(usedByNorms(tx, old, before, volumesOf(tx, id)));
+  const same = byNorms.flatMap(([field, qty]) => (said[field] === qty ? field : []));
+  return Object.fromEntries(same.map(field => [field, before[field]]));
+}
+
 /**
- * What both versions say, or null where they contradict each other. Material that has but followed the volumes was
- * corrected by nobody, and follows those that are joined.
+ * What both versions say, or null where they contradict each other. Material that has but followed the volumes follows
+ * those that are joined.
  */
 function joinedSaying(
   tx: Database,
-  {entity, old, stands, gives}: Versions,
+  versions: Versions,
   before: Saying,
   ours: Saying,
   theirs: Saying,
 ): Saying | null {
-  const followed: Saying = {};
-  const asTyped = (id: string, said: Saying): Saying => {
-    if (entity !== 'outputs') return said;
-    const byNorms = Object.entries(usedByNorms(tx, old, before, volumesOf(tx, id)));
-    const same = byNorms.flatMap(([field, qty]) => (said[field] === qty ? field : []));
-    const untouched = Object.fromEntries(same.map(field => [field, before[field]]));
-    Object.assign(followed, untouched);
-    return {...said, ...untouched};
-  };
-  const [our, their] = [asTyped(stands, ours), asTyped(gives, theirs)];
+  const {old, stands, gives} = versions;
+  const [ofOurs, ofTheirs] = [
+    untouched(tx, versions, before, stands, ours),
+    untouched(tx, versions, before, gives, theirs),
+  ];
+  const followed = {...ofOurs, ...ofTheirs};
+  const [our, their] = [
+    {...ours, ...ofOurs},
+    {...theirs, ...ofTheirs},
+  ];
   const both = withBothChanges(before, our, their);
   if (!both || isUsedForEach(before, our, their)) return null;
   const isLeft = (field: string) => field in followed && both[field] === before[field];
   if (!Object.keys(followed).some(isLeft)) return both;
   const byNorms = Object.entries(usedByNorms(tx, old, before, volumesIn(tx, both)));
   return {...both, ...Object.fromEntries(byNorms.filter(([field]) => isLeft(field)))};
+}
+
+/** Of the old record and its two versions. */
+const sayingsOf = (tx: Database, content: Content, {entity, old, stands, gives}: Versions) =>
+  [old, stands, gives].map(id => sayingOf(tx, content, {entity, id})) as [Saying, Saying, Saying];
+
+/** Whether the version that stands has all that was corrected in the other one. */
+export function saysAll(tx: Database, versions: Versions): boolean {
+  const content = CONTENTS[versions.entity];
+  if (!content) return false;
+  const [before, ours, theirs] = sayingsOf(tx, content, versions);
+  const their = {...theirs, ...untouched(tx, versions, before, versions.gives, theirs)};
+  return Object.keys({...before, ...their}).every(field => {
+    const [old, our, said] = [before, ours, their].map(one => one[field] ?? null);
+    return said === old || said === our;
+  });
 }
 
 /** Null where the two contradict each other. */
@@ -237,9 +267,7 @@ export function correctionOf(tx: Database, versions: Versions): Correction | nul
   // What was accepted from a crew may have been taken back and accepted anew, which is no correction.
   const accepted = [old, stands, gives].map(id => like(teamApplied.records, `%${id}%`));
   if (!content || hasAny(tx, teamApplied, or(...accepted))) return null;
-  const [before, ours, theirs] = [old, stands, gives].map(id =>
-    sayingOf(tx, content, {entity, id}),
-  ) as [Saying, Saying, Saying];
+  const [before, ours, theirs] = sayingsOf(tx, content, versions);
   const both = joinedSaying(tx, versions, before, ours, theirs);
   if (!both) return null;
   const fields = Object.keys({...before, ...both});

@@ -2,6 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {trash} from '#/db/schema/records';
 import {carriedWith} from '#/ledger/crews/carried-material';
@@ -16,9 +17,9 @@ import {applyRows} from '#/sync/pass/pull/remote-rows';
 import type {CorrectedPrices} from '#/sync/pass/stock/corrected-prices';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followHeirs, followInWarehouse} from '#/sync/pass/stock/own-warehouse';
-import {knownOf, setVersions} from '#/sync/pass/versions';
+import {isMadeHere, knownOf, setVersions} from '#/sync/pass/versions';
 import type {Correction} from './both-versions';
-import {correctionOf} from './both-versions';
+import {correctionOf, saysAll} from './both-versions';
 import type {Change} from './later-change';
 import {carriesNothing} from './later-change';
 import {restoreAskedQty, retireVersions} from './retired-versions';
@@ -74,6 +75,14 @@ interface Outcome {
   at: string;
 }
 
+/** What this device had made of a record and told, until another one, which hadn't heard of it, overruled it. */
+export interface Overruled {
+  /** None where it had deleted the record. */
+  own: Version | undefined;
+  /** None where the other one has deleted it. */
+  stands: string | undefined;
+}
+
 /** What belongs to a purchase or an output changes with it. */
 export const isPart = ({entity, data}: WireRecord) =>
   entity !== 'material_uses' && Boolean(data.purchase_id ?? data.output_id);
@@ -89,7 +98,7 @@ export class RivalVersions {
     private readonly deps: ServiceDeps,
     private readonly prices: CorrectedPrices,
     /** Called where one change gives way to the other. */
-    private readonly tell: (tx: Database, record: RemoteRecord) => void,
+    private readonly tell: (tx: Database, record: RemoteRecord, overruled?: Overruled) => void,
   ) {}
 
   /** For a record that has changed on both sides. */
@@ -153,6 +162,8 @@ export class RivalVersions {
       mayJoin && isPair ? correctionOf(tx, {entity, old, stands: stands!, gives: gives!}) : null;
     if (correct) this.pairs.push({rivals, lost: gives!, at: winner.at, correct});
     else if (mayJoin && !areAlike) this.tell(tx, record);
+    const overruled = isSent ? overruledHere(tx, record, here, there) : null;
+    if (overruled) this.tell(tx, record, overruled);
     if (entity === 'purchases' && losing.length > 0) {
       this.prices.note(isWinnerHere ? 'there' : 'here', losing, staying);
     }
@@ -277,6 +288,24 @@ function hasUnsentDeletion(tx: Database, entity: Entity, {versions}: Outcome): b
     tx,
     gone.map(({id}) => ({entity, id})),
   ).some(({waits}) => waits);
+}
+
+/** Null where all that this device had said of the record stands. */
+function overruledHere(
+  tx: Database,
+  {entity, id: old}: RemoteRecord,
+  here: Outcome,
+  there: Outcome,
+): Overruled | null {
+  const [stands] = there.standing;
+  const theirs = there.versions.map(({id}) => id);
+  const ours = here.versions.filter(({id}) => !theirs.includes(id));
+  const ids = [old, ...ours.map(({id}) => id)];
+  const isDeletedHere = hasAny(tx, trash, isOneOf(trash.record_id, ids));
+  if (isDeletedHere) return stands === undefined ? null : {own: undefined, stands};
+  const own = ours.filter(({id}) => isMadeHere(tx, {entity, id})).at(-1);
+  if (!own?.deleted_at || live(ours).length > 0) return null;
+  return stands && saysAll(tx, {entity, old, stands, gives: own.id}) ? null : {own, stands};
 }
 
 /** What came of the record by this device's act, and by the one that the server tells of. */

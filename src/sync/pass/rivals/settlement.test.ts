@@ -133,11 +133,19 @@ describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
   });
 });
 
-test.each<[Act, Act, Difference[]]>([
-  ['renames the shed', 'deletes the shed', [['deleted', true, false]]],
+/** What the desk is told. Of a card or a price the phone can't know whether the desk had heard of its own change. */
+test.each<[Act, Act, Difference[], isPhoneTold?: boolean]>([
+  ['renames the shed', 'deletes the shed', [['deleted', true, false]], false],
   ['corrects the payment to 2000', 'corrects the payment to 3000', [['amount', 3000, 2000]]],
+  ['corrects the payment to 2000', 'deletes the payment', [['deleted', true, false]]],
   ['deletes the payment', 'corrects the payment to 3000', [['deleted', false, true]]],
-  ['takes the payment off the house', 'corrects the payment to 2000', [['deleted', false, true]]],
+  ['corrects the output to 2 m', 'deletes the output', [['deleted', true, false]]],
+  [
+    'takes the payment off the house',
+    'corrects the payment to 2000',
+    [['deleted', false, true]],
+    false,
+  ],
   [
     'corrects the output to 2 m',
     'corrects the output to 4 m',
@@ -155,10 +163,10 @@ test.each<[Act, Act, Difference[]]>([
       ['qty', 15, 12],
     ],
   ],
-  ['asks 350', 'asks 400', [['price', 400, 350]]],
+  ['asks 350', 'asks 400', [['price', 400, 350]], false],
 ])(
-  'when the phone %j and the desk %j, that one is told what differed, until he puts it away',
-  async (onPhone, onDesk, differs) => {
+  'when the phone %j and the desk %j, both are told what differed, until he puts it away',
+  async (onPhone, onDesk, differs, isPhoneTold = true) => {
     const {devices, act} = await openDevices();
     const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
     act('phone', [onPhone], 0);
@@ -166,7 +174,9 @@ test.each<[Act, Act, Difference[]]>([
     for (const device of [phone, desk, phone, desk]) {
       expect(await device.sync()).toMatchObject(DONE);
     }
-    expect([phone, desk].map(({db}) => settledClashes(db))).toMatchObject([[], [{differs}]]);
+    const mirrored = differs.map(([field, here, there]) => [field, there, here]);
+    expect(settledClashes(phone.db)).toMatchObject(isPhoneTold ? [{differs: mirrored}] : []);
+    expect(settledClashes(desk.db)).toMatchObject([{differs}]);
     putAwaySettled(desk.db, settledClashes(desk.db)[0]!.id);
     expect(settledClashes(desk.db)).toEqual([]);
   },
