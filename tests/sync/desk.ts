@@ -11,8 +11,11 @@ import {
   removeObjectWork,
   setObjectWorkPrice,
 } from '#/ledger/prices/object-price-list';
+import {setWorkTypePrice} from '#/ledger/prices/work-types';
+import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {saveDraft} from '#/reports/records/records';
+import {deleteMaterial, deleteWorkType, hideWorkType} from '#/ledger/trash/deletion';
+import {deleteDraft, saveDraft} from '#/reports/records/records';
 import type {Dice} from '../books/random-bookkeeping';
 import {column} from './syncing-books';
 
@@ -90,6 +93,15 @@ export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string 
       updateCashOp(db, id, {...getCashOp(db, id), amount: qty}, deps);
     },
     'deletes a payment': () => deleteCashOp(db, live('cash_ops'), deps),
+    'deletes a draft': () => deleteDraft(db, live('reports'), deps),
+    'deletes a work': () => deleteWorkType(db, live('work_types'), deps),
+    'hides a work': () => hideWorkType(db, live('work_types'), deps),
+    'deletes a material': () => deleteMaterial(db, live('materials'), deps),
+    'reprices a work': () => setWorkTypePrice(db, live('work_types'), qty * 100, deps),
+    'changes a material'() {
+      const id = live('materials');
+      updateMaterial(db, id, {...getMaterialOrThrow(db, id), low_stock_threshold: qty}, deps);
+    },
     'rewrites a report': () =>
       saveDraft(db, live('reports'), {period: {from: '2026-03-01', to: DAY}, lines: [line]}, deps),
   };
