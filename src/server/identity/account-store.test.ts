@@ -55,6 +55,16 @@ describe('the stored account', () => {
     expect(getSetting(db, 'auth_available')).toBe('1');
   });
 
+  it.each([
+    ['8 900 123-45-67', '+79000000000'],
+    ['+79031112233', '+79031112233'],
+  ])('takes a new number along to the bills, unless they have another: %s', (typed, told) => {
+    const {db, deps} = signedIn();
+    setSetting(db, 'profile_phone', typed, deps);
+    rememberAccount(db, {...IVAN, phone: '+79000000000'}, deps);
+    expect(getSetting(db, 'profile_phone')).toBe(told);
+  });
+
   it('is not written again by a device view that brings no news', () => {
     const {db, deps} = signedIn();
     rememberAccountFromMe(db, {device_id: 1, account: IVAN}, deps);

@@ -54,6 +54,12 @@ export function teamAccountOf(db: Database): number | null {
   return known?.stamp === sha256Hex(authStampOf(db)) ? known.account : null;
 }
 
+const lastDigits = (phone: string) => phone.replace(/\D/g, '').slice(-10);
+
+/** «8 916 …» is the same number as «+7916…». */
+const isPhone = (typed: string | null, phone: string): boolean =>
+  typed !== null && lastDigits(typed) === lastDigits(phone);
+
 /** Stores the account, or signs out. Unless forced, the epoch lasts while phone and e-mail do. */
 export function rememberAccount(
   db: Database,
@@ -61,8 +67,13 @@ export function rememberAccount(
   deps: ServiceDeps,
   force = true,
 ): void {
-  if (force || waysIn(currentAccount(db)) !== waysIn(account)) {
+  const before = currentAccount(db);
+  if (force || waysIn(before) !== waysIn(account)) {
     setSetting(db, 'razu_auth_epoch', deps.newId(), deps);
+  }
+  // Customers read it in their bills.
+  if (before?.phone && account?.phone && isPhone(getSetting(db, 'profile_phone'), before.phone)) {
+    setIfChanged(db, 'profile_phone', account.phone, deps);
   }
   setIfChanged(db, 'account', account ? JSON.stringify(account) : '', deps);
   if ((account || force) && teamNotice(db) === SIGNED_OUT_TEXT) setTeamNotice(db, null, deps);

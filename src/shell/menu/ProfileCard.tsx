@@ -4,6 +4,7 @@ import {appDb, seedDeps} from '#/db/app-db';
 import {getSetting, setSetting} from '#/db/settings';
 import {onBackground} from '#/platform/app-state';
 import {attempt} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useLatest} from '#/ui/hooks/useLatest';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -12,12 +13,14 @@ import {Muted, Title} from '#/ui/kit/Text';
 
 /** The performer as customer reports name him. */
 export function ProfileCard() {
-  const [saved, setSaved] = useState(() => ({
+  // A new number of the account comes from the screen above.
+  const [saved] = useDbQuery(() => ({
     name: getSetting(appDb, 'profile_name') ?? '',
     phone: getSetting(appDb, 'profile_phone') ?? '',
   }));
-  const [name, setName] = useState(saved.name);
-  const [phone, setPhone] = useState(saved.phone);
+  const [entered, setEntered] = useState<Partial<typeof saved>>({});
+  const enter = (text: typeof entered) => setEntered(old => ({...old, ...text}));
+  const {name, phone} = {...saved, ...entered};
   const typed = {name: name.trim(), phone: phone.trim()};
   const unsaved = typed.name !== saved.name || typed.phone !== saved.phone;
 
@@ -26,7 +29,7 @@ export function ProfileCard() {
       setSetting(appDb, 'profile_name', typed.name, seedDeps);
       setSetting(appDb, 'profile_phone', typed.phone, seedDeps);
     });
-    if (stored) setSaved(typed);
+    if (stored) setEntered({});
   };
   useWhenLeft(() => {
     if (unsaved) save();
@@ -34,8 +37,17 @@ export function ProfileCard() {
   return (
     <Card>
       <Title>Профиль</Title>
-      <Field label="Имя (в шапку отчёта)" value={name} onChangeText={setName} />
-      <Field label="Телефон" value={phone} onChangeText={setPhone} keyboardType="phone-pad" />
+      <Field
+        label="Имя (в шапку отчёта)"
+        value={name}
+        onChangeText={typedName => enter({name: typedName})}
+      />
+      <Field
+        label="Телефон"
+        value={phone}
+        onChangeText={typedPhone => enter({phone: typedPhone})}
+        keyboardType="phone-pad"
+      />
       <Button
         title={unsaved || saved.name === '' ? 'Сохранить профиль' : 'Сохранено ✓'}
         disabled={!unsaved}
