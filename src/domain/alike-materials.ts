@@ -68,6 +68,9 @@ function wordsOf(text: string): string[] {
 export const sharedName = (name: string): string =>
   CALLED_ALSO.reduce((text, [printed, called]) => text.replace(printed, called), name);
 
+/** A short word is nearly all ending: «белый» and «белая», «мат.» and «матовая». */
+const rootOf = (word: string): string => wordStem(word.replace(ADJECTIVE, ''));
+
 function partsOf(name: string): NameParts {
   const written = sharedName(name).replace(SHORTENED, '$1ый');
   const [named = '', ...others] = written.split(PURPOSE);
@@ -84,8 +87,8 @@ function partsOf(name: string): NameParts {
   return {
     thing: wordStem(thing.replace(WIRE, 'кабель')),
     marks: marks.map(wordStem),
-    kinds: kinds.map(wordStem),
-    colours: adjectives.filter(word => COLOUR.test(word)).map(wordStem),
+    kinds: kinds.map(rootOf),
+    colours: adjectives.filter(word => COLOUR.test(word)).map(rootOf),
     sizes: sizesOf(name),
   };
 }
