@@ -99,6 +99,14 @@ test.each<[string, Partial<CashInput>, 'owing' | null]>([
   ['something else that is named', {category: 'other', amount: 4_138_95, note: 'вывоз'}, null],
   ['tools for as much', {category: 'tools', amount: 4_138_95}, null],
   ['any sum, without an object', {object_id: null}, null],
+  ['a part in his name, without an object', {object_id: null, note: 'Павел'}, 'owing'],
+  [
+    'about the debt in his name, as something else without an object',
+    {category: 'other', amount: 4_200_00, object_id: null, note: 'от Павла'},
+    'owing',
+  ],
+  ['more than he owes', {amount: 9_000_00, object_id: null, note: 'Павел'}, null],
+  ['petrol, without an object', {object_id: null, note: 'бензин до Павла'}, null],
 ])('an expense may be the payment of a customer who owes: %s', (_, change, expected) => {
   const {db, object, work, report} = openBilledBooks('2026-04-05T09:00:00.000Z');
   const owing = object('Чехова', {customer_name: 'Павел'});

@@ -42,6 +42,12 @@ function onlyOne(owing: readonly Owing[], isIt: (one: Owing) => boolean): Owing 
 
 const isJust = (amount: Money) => (one: Owing) => Math.abs(one.owed - amount) <= MONEY_TOLERANCE;
 
+/** The comment names who owes as much, or more. */
+const isNamed =
+  (db: Database, {amount, note}: CashInput) =>
+  ({id, owed}: Owing) =>
+    !isWorthReminding(amount - owed) && namesCustomer(db, id, note);
+
 /**
  * The object on which what is to be paid on another one is owed: just as much, or more where the comment names its
  * customer, or all but what he rounds off.
@@ -51,8 +57,6 @@ export function owedOnOther(db: Database, payment: CashInput): {name: string; ow
   if (category !== 'customer_payment' || !object_id || namesCustomer(db, object_id, note)) {
     return null;
   }
-  const isHis = ({id, owed}: Owing) =>
-    !isWorthReminding(amount - owed) && namesCustomer(db, id, note);
   // Who owes as much here pays it here, and an advance is measured by no debt.
   const isAhead = () =>
     !isToldAsAdvance(payment) && isWorthReminding(amount - owedOn(db, object_id));
@@ -61,7 +65,7 @@ export function owedOnOther(db: Database, payment: CashInput): {name: string; ow
   const owing = owingObjects(db);
   const other =
     onlyOne(owing, isJust(amount)) ??
-    onlyOne(owing, isHis) ??
+    onlyOne(owing, isNamed(db, payment)) ??
     (isAhead() ? onlyOne(owing, isRoundedOff) : null);
   const isOwed = () => billOfRest(db, object_id, amount) || isDrafted(db, object_id, amount);
   if (!other || other.id === object_id || isOwed()) return null;
@@ -72,19 +76,22 @@ export function owedOnOther(db: Database, payment: CashInput): {name: string; ow
  * On which object an expense may be its customer's payment: of about what he owes, or in his name. A new one stands as
  * fuel until another category is chosen, and none of them fits a payment but «Прочее».
  */
-export function perhapsPaid(
-  db: Database,
-  {kind, category, amount, object_id, note}: CashInput,
-): string | null {
-  const isInHisName = namesCustomer(db, object_id, note);
-  const isOpen = category === 'fuel' || (category === 'other' && (!note || isInHisName));
-  if (kind !== 'out' || !isOpen || namedExpense(note)) return null;
-  if (!object_id) return onlyOne(owingObjects(db), isJust(amount))?.id ?? null;
+export function perhapsPaid(db: Database, expense: CashInput): string | null {
+  const {kind, category, amount, object_id, note} = expense;
+  const isOther = category === 'other';
+  if (kind !== 'out' || !(isOther || category === 'fuel') || namedExpense(note)) return null;
+  // Else the comment says what it was, unless it is his name.
+  const isOpen = !isOther || !note;
+  if (!object_id) {
+    const owing = owingObjects(db);
+    const just = isOpen ? onlyOne(owing, isJust(amount)) : null;
+    return (just ?? onlyOne(owing, isNamed(db, expense)))?.id ?? null;
+  }
   if (isBrigadeObject(db, object_id)) return null;
   // He may pay before anything is billed.
-  if (isInHisName) return object_id;
+  if (namesCustomer(db, object_id, note)) return object_id;
   const owed = owedOn(db, object_id);
   const isHis =
     isSmallRest(Math.abs(owed - amount), amount) || billOfRest(db, object_id, amount) !== null;
-  return isWorthReminding(owed) && isHis ? object_id : null;
+  return isOpen && isWorthReminding(owed) && isHis ? object_id : null;
 }
