@@ -60,6 +60,8 @@ test.each<[string, Partial<CashInput>, boolean]>([
     {category: 'fuel', amount: 1_200_00, note: 'вернул Ирине за люстру'},
     true,
   ],
+  ['a part, told without her name', {amount: 1_000_00, note: 'я ей вернул'}, true],
+  ['a part that came back from her', {amount: 1_000_00, note: 'ей вернули'}, false],
   ['a debt to somebody else', {amount: 1_200_00, note: 'вернул Олегу за люстру'}, false],
   ['an advance that a shop gave back', {amount: 800_00, note: 'Вернули аванс за плитку'}, false],
   ['change before he had paid', {op_date: '2026-03-09', note: 'отдал сдачу'}, false],

@@ -134,10 +134,13 @@ export const namesCustomer = (
   note: CashInput['note'],
 ): boolean => nameScore(note ?? '', findRow(db, objects, objectId ?? '')?.customer_name ?? '') > 0;
 
+/** «Я ей вернул», told on the customer's own object. */
+const TO_HIM = /(?<!\p{L})(?:ей|ему|им)(?!\p{L})/iu;
+
 const isGivenTo = (db: Database, objectId: string, note: string): boolean =>
   isChange(note) ||
   ADVANCE_BACK.test(note) ||
-  (isReturn(note) && namesCustomer(db, objectId, note));
+  (isReturn(note) && (TO_HIM.test(note) || namesCustomer(db, objectId, note)));
 
 const isPerhapsRefund = ({kind, category}: Expense): boolean =>
   kind === 'out' && (category === 'other' || category === 'fuel');
