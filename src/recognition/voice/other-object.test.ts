@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {sitesCalled} from '#/domain';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
@@ -340,6 +341,10 @@ test.each([
   ['на Восточной 5', 'Артём', 'Восточной 5', 'Артём'],
   [null, 'Лена (Елена)', 'Елена', 'Елена'],
   ['у Галины', 'сын', 'Галина', 'Галина'],
+  ['на Парковой у Олега', null, 'Олег на Парковой', 'Олег'],
+  ['у Оли (Ольги) на Лесной', null, 'Ольга на Лесной', 'Ольга'],
+  ['На Парковой', 'Артём', 'Артём на Парковой', 'Артём'],
+  ['на Парковой', null, '', ''],
   ['на Восточной 5', 'хозяйка', 'Восточной 5', ''],
   [null, null, '', ''],
 ])(
@@ -348,3 +353,15 @@ test.each([
     expect(newObjectTold(site, payer)).toEqual({name, customer});
   },
 );
+
+test('a new object is known by the street that it was first told with', () => {
+  const {db, object} = openWorkBooks();
+  object('Ленина 14', {customer_name: 'Мария'});
+  const {name, customer} = newObjectTold('на Парковой у Олега');
+  const made = object(name, {customer_name: customer});
+  const called = ['на Парковой', 'у Олега', 'на Парковой у Олега', 'на Парковой 7'].map(said =>
+    sitesCalled(said, listObjects(db)).map(({id}) => id),
+  );
+  expect(called).toEqual([[made], [made], [made], [made]]);
+  expect(sitesCalled('на Садовой у Олега', listObjects(db))).toEqual([]);
+});

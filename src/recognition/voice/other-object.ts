@@ -119,12 +119,18 @@ function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
   return orCustomers(allSites(db), chosen, isOpen);
 }
 
-/** What a new object may be called: «на Кирова 5 у Сергея» names it, and «на Лесной» doesn't. */
-export function nameTold(said: Said): string {
-  const place = asSaid(said ?? '')
+/** «На Кирова 5 у Сергея» without whose it is. */
+const placeTold = (said: Said): string =>
+  asSaid(said ?? '')
     .replace(/^у (?:\p{Ll}+ )?\p{Lu}[\p{L} ]*? (?=(?:на|во?) [\p{Lu}\d])/u, '')
     .replace(/,? у (?:\p{Ll}+ )?\p{Lu}.*/u, '');
-  const address = place.replace(/^(?:[Нн]а|[Вв]о?) (?=(?:\d+ (?:лет )?)?\p{Lu}.*\d)/u, '');
+
+/** What a new object may be called: «на Кирова 5» names it, and «на Лесной» doesn't. */
+export function nameTold(said: Said): string {
+  const address = placeTold(said).replace(
+    /^(?:[Нн]а|[Вв]о?) (?=(?:\d+ (?:лет )?)?\p{Lu}.*\d)/u,
+    '',
+  );
   return /^(?:на|во?|у|к|для|за)\s/i.test(address) ? '' : address;
 }
 
@@ -160,11 +166,16 @@ const NO_NAME = /^(заказчи|хозя|клиент)/i;
 export const isUnknownPayer = ({payer}: ToldSum, sites: readonly BuildingObject[]): boolean =>
   Boolean(payer) && !NO_NAME.test(payer!) && sitesLike(payer, sites).length === 0;
 
+/** No name by itself, but the next day he says it alone: «на Парковой». */
+const STREET = /^([Нн]а|[Вв]о?) (\p{Lu}[\p{L} -]*)$/u;
+
 /** What a new object may be called, and whose it may be: his who has paid, if nobody else is named. */
 export function newObjectTold(site: Said, payer?: Said): {name: string; customer: string} {
   const [, full = payer ?? ''] = /\((.+)\)/.exec(payer ?? '') ?? [];
   const customer = customerTold(site) || (NO_NAME.test(full) ? '' : full);
-  return {name: nameTold(site) || customer, customer};
+  const [, at, street] = STREET.exec(placeTold(site)) ?? [];
+  const his = customer && street ? `${customer} ${at!.toLowerCase()} ${street}` : customer;
+  return {name: nameTold(site) || his, customer};
 }
 
 /** Of the objects of who has paid, those that his words name, or whose bill it was. */
