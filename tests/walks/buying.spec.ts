@@ -304,7 +304,9 @@ test('what was bought under a new name is typed once', async ({page}) => {
   await expect(page.getByLabel('Название *')).toHaveValue('Лоток');
   await button(page, 'Добавить').click();
   await expect(radio(page, 'Лоток')).toBeChecked();
+  await page.getByLabel('Материал - поиск, от 3 букв').first().fill('Клеммник');
   await button(page, 'Новый материал').click();
+  await expect(page.getByLabel('Название *')).toHaveValue('Клеммник');
   await page.getByLabel('Название *').fill('Клеммы');
   await page.getByRole('button', {name: /^Клемма.*это он$/}).click();
   for (const [index, qty] of ['5', '2'].entries()) {

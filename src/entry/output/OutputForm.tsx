@@ -88,7 +88,7 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
     },
     [db, mode, opened, change],
   );
-  const makeMaterial = useNewMaterial(
+  const newMaterial = useNewMaterial(
     useCallback(
       (id: string, line: number | null) =>
         changeEntry(old => ({...old, extraWo: intoLine(old.extraWo, id, line, withNewExtra)})),
@@ -177,7 +177,7 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
               changeWorks={changeVolumes}
             />
             <NormWriteoffs {...section} />
-            <ExtraWriteoffs {...section} entry={entry} onNewMaterial={makeMaterial} />
+            <ExtraWriteoffs {...section} entry={entry} missingOn={newMaterial.missingOn} />
           </>
         )}
       </Locked>
@@ -187,7 +187,7 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
             <StockTiles
               objectId={objectId}
               lines={writeoffs.toTake}
-              onNewMaterial={() => makeMaterial(null)}
+              onNewMaterial={newMaterial.make}
             />
           )}
           {!isLocked && <StockWarnings warnings={writeoffs.warnings} place={objectId} />}

@@ -9,6 +9,7 @@ import {Card} from '#/ui/kit/Card';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
+import type {useNewObject} from '#/widgets/forms/created-object';
 import {NewWorkNotes} from '#/widgets/forms/NewWorkNotes';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import {ZoneField} from '#/widgets/forms/ZoneField';
@@ -27,7 +28,7 @@ type OutputHeadProps = {
   /** Why it can't go to some. */
   note: string | null;
   onObject: (objectId: string) => void;
-  onNewObject: () => void;
+  onNewObject: ReturnType<typeof useNewObject>;
   onChange: (changed: Partial<OutputEntry>) => void;
 };
 

@@ -18,6 +18,7 @@ import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {missingName} from '#/widgets/materials/item-search';
 import {LettersMissing} from '#/widgets/materials/LettersMissing';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
@@ -34,7 +35,7 @@ import {
   withTypedWork,
 } from './output-state';
 import type {WorkList, WorkRow} from './output-works';
-import {fewWorks, listedPrice, missingWork} from './output-works';
+import {fewWorks, listedPrice} from './output-works';
 import type {ChangeOutput} from './useOutputDraft';
 import type {OutputWorks} from './useOutputWorks';
 import {WORK_QUERY, WorkSearch} from './WorkSearch';
@@ -135,7 +136,7 @@ export function WorksSection({
   };
   const startNewWork = () => {
     const searched = showsAll ? list.filter : query;
-    const name = missingWork([...works.shown, ...works.hidden], searched);
+    const name = missingName([...works.shown, ...works.hidden], searched);
     change(old => withTypedWork(old, name ? {name} : {}));
     if (name) setQuery('');
   };

@@ -14,6 +14,7 @@ import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import type {NewMaterial} from '#/widgets/materials/useNewMaterial';
 import type {OutputEntry} from './output-state';
 import {withNewExtra, withSwap, withTypedWriteoff} from './output-state';
 import type {OutputWriteoffs} from './useOutputWriteoffs';
@@ -144,10 +145,10 @@ export function ExtraWriteoffs({
   entry,
   writeoffs,
   change,
-  onNewMaterial,
+  missingOn,
 }: WriteoffSectionProps & {
   entry: OutputEntry;
-  onNewMaterial: (line: number, name: string) => void;
+  missingOn: NewMaterial['missingOn'];
 }) {
   const db = useWorkspaceDb();
   const materials = [...writeoffs.materials.values()];
@@ -165,7 +166,7 @@ export function ExtraWriteoffs({
           objectId={objectId}
           stockOf={material => toolPriceText(db, material, objectId)}
           taken={taken}
-          missing={{verb: 'Завести', onPress: name => onNewMaterial(key, name)}}
+          missing={missingOn(key)}
           onChange={changed =>
             changeLines(lines =>
               lines.map(({qtyFor, ...other}) =>

@@ -4,7 +4,6 @@ import {
   onlyNew,
   fewWorks,
   mergedLines,
-  missingWork,
   orderOutputWorks,
   outputTotal,
   readVolumes,
@@ -81,15 +80,6 @@ describe('the list of works', () => {
     expect(splitWorks(four, {qty: {}, picked: []}, CLOSED).hidden).toEqual([]);
     expect([4, 5].map(fewWorks)).toEqual([true, false]);
   });
-});
-
-test.each([
-  ['Заземление ', 'Заземление'],
-  ['кабел', ''],
-  ['за', ''],
-  ['', ''],
-])('a search for "%s" names the new work "%s"', (query, name) => {
-  expect(missingWork([{name: 'Прокладка кабеля'}], query)).toBe(name);
 });
 
 describe('typed volumes', () => {

@@ -7,7 +7,7 @@ import {byFrequency} from '#/ledger/output/usage-frequency';
 import type {PriceLineState} from '#/ledger/prices/object-price-list';
 import type {TypedNumber} from '#/ui/numbers/typed-numbers';
 import {qtyToInput, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
-import {isSearching, matchesQuery, SUGGESTED} from '#/widgets/materials/item-search';
+import {matchesQuery, SUGGESTED} from '#/widgets/materials/item-search';
 
 /** As typed, by price line. */
 export type Volumes = Readonly<Record<string, string>>;
@@ -108,12 +108,6 @@ export function splitWorks(
     Boolean(qty[row.object_work_id]) ||
     (showAll && matchesQuery(row, filter));
   return {shown: rows.filter(isShown), hidden: rows.filter(row => !isShown(row))};
-}
-
-/** The name of a new work: what was searched for and no work has. */
-export function missingWork(works: readonly Pick<WorkRow, 'name'>[], query: string): string {
-  const isFound = !isSearching(query) || works.some(work => matchesQuery(work, query));
-  return isFound ? '' : query.trim();
 }
 
 /** As it will be recorded; −1 stands for one that can't be, such as less than a thousandth. */

@@ -24,7 +24,7 @@ type PurchaseLinesProps = {
 
 /** What was bought, and the ways to a further line and to a new material. */
 export function PurchaseLines({lines, materials, havePrices, onChange}: PurchaseLinesProps) {
-  const makeMaterial = useNewMaterial(
+  const newMaterial = useNewMaterial(
     useCallback(
       (id: string, line: number | null) => onChange(old => withMaterial(old, id, line)),
       [onChange],
@@ -46,7 +46,7 @@ export function PurchaseLines({lines, materials, havePrices, onChange}: Purchase
             materials={materials}
             objectId={null}
             onChange={changed => changeLine(key, changed)}
-            missing={{verb: 'Завести', onPress: name => makeMaterial(key, name)}}
+            missing={newMaterial.missingOn(key)}
             remove={lines.length > 1 ? removeLine(key) : undefined}
           >
             {havePrices && (
@@ -63,7 +63,7 @@ export function PurchaseLines({lines, materials, havePrices, onChange}: Purchase
       <ActionTiles
         tiles={[
           {icon: 'plus', label: 'Ещё позиция', onPress: () => onChange(withNewLine)},
-          {icon: 'package-plus', label: 'Новый материал', onPress: () => makeMaterial(null)},
+          {icon: 'package-plus', label: 'Новый материал', onPress: newMaterial.make},
         ]}
       />
     </>

@@ -143,7 +143,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     const take = () => bringByCustomer(db, object.id, draft, material_id!, day, seedDeps);
     if (attempt(take)) readStock();
   };
-  const makeMaterial = useNewMaterial(form.takeMaterial);
+  const newMaterial = useNewMaterial(form.takeMaterial);
   const [earlier] = useDbQuery(() => toldFirst(db, dictation, draft), [db, dictation, draft]);
   const [besides] = useDbQuery(() => toldBesides(db, dictation), [db, dictation], {still: true});
   return (
@@ -154,7 +154,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           objects={objects}
           value={object.id}
           onChange={move}
-          onNewObject={siteDoubt?.buttons.length ? undefined : () => askForObject()}
+          onNewObject={siteDoubt?.buttons.length ? undefined : askForObject}
         />
         <Muted>{`«${result.transcript}»`}</Muted>
         {besides.length > 0 && <Body>{`Дальше: ${besides.map(partInWords).join('; ')}`}</Body>}
@@ -233,7 +233,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             source={sources.get(line.key)}
             onBrought={isPerhapsBrought(line) ? bring : null}
             onChange={form.changeWriteoff}
-            onNewMaterial={makeMaterial}
+            missingOn={newMaterial.missingOn}
           />
         ),
       )}
@@ -263,7 +263,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       <StockTiles
         objectId={object.id}
         lines={usedMaterial(draft)}
-        onNewMaterial={() => makeMaterial(null)}
+        onNewMaterial={newMaterial.make}
       />
       <FinishDictation
         dictation={dictation}

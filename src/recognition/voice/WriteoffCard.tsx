@@ -8,6 +8,7 @@ import {Muted, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import type {NewMaterial} from '#/widgets/materials/useNewMaterial';
 import type {ChangeLine, VoiceWriteoffLine} from './draft';
 
 type WriteoffCardProps = {
@@ -20,8 +21,7 @@ type WriteoffCardProps = {
   /** For what the customer may have brought. */
   onBrought: ((line: VoiceWriteoffLine) => void) | null;
   onChange: ChangeLine<VoiceWriteoffLine>;
-  /** The line takes the new material. */
-  onNewMaterial: (key: number, name: string) => void;
+  missingOn: NewMaterial['missingOn'];
 };
 
 export const WriteoffCard = memo(function WriteoffCard({
@@ -32,7 +32,7 @@ export const WriteoffCard = memo(function WriteoffCard({
   source,
   onBrought,
   onChange,
-  onNewMaterial,
+  missingOn,
 }: WriteoffCardProps) {
   const material = materials.find(({id}) => id === line.material_id);
   const counted = material?.unit ?? line.unit;
@@ -56,7 +56,7 @@ export const WriteoffCard = memo(function WriteoffCard({
             objectId={objectId}
             value={material?.id}
             said={line.said}
-            missing={{verb: 'Завести', onPress: name => onNewMaterial(line.key, name)}}
+            missing={missingOn(line.key)}
             onChange={material_id => onChange(line.key, {material_id})}
           />
           <Warning text={unit} />

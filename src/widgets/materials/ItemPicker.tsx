@@ -1,4 +1,4 @@
-import {useState} from 'react';
+import {useEffect, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
@@ -6,13 +6,15 @@ import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import type {NamedItem} from './item-search';
-import {isSearching, SUGGESTED, visibleMaterials} from './item-search';
+import {isSearching, missingName, SUGGESTED, visibleMaterials} from './item-search';
 import {LettersMissing} from './LettersMissing';
 
 /** What becomes of a name that wasn't found. */
 export interface MissingName {
   verb: 'Завести' | 'Записать';
   onPress: (name: string) => void;
+  /** Hears of it while it stands in the search, and of none once it doesn't. The same function on each drawing. */
+  onSearch?: (name: string) => void;
 }
 
 type ItemPickerProps = {
@@ -47,8 +49,18 @@ export function ItemPicker({
   texts,
   missing,
 }: ItemPickerProps) {
-  const [query, setQuery] = useState('');
+  const [search, setSearch] = useState({typed: '', beside: value});
+  // Once the form has got what was searched for, the search is over.
+  const query = search.beside === value ? search.typed : '';
+  const setQuery = (typed: string) => setSearch({typed, beside: value});
   const [showAll, setShowAll] = useState(false);
+  const unfound = missing ? missingName(items, query) : '';
+  const onSearch = missing?.onSearch;
+  useEffect(() => {
+    if (!unfound) return undefined;
+    onSearch?.(unfound);
+    return () => onSearch?.('');
+  }, [onSearch, unfound]);
   const shown = visibleMaterials(items, query, value, showAll, suggested);
   const isEmpty = items.length === 0;
   // A name that is typed into the first search leads on to a new item.

@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import {matchesQuery, queryShort, visibleMaterials} from './item-search';
+import {matchesQuery, missingName, queryShort, visibleMaterials} from './item-search';
 
 const materials = (...names: string[]) => names.map((name, index) => ({id: `m${index + 1}`, name}));
 const names = (items: {name: string}[]) => items.map(item => item.name);
@@ -24,6 +24,15 @@ test.each([
   ['Гофра', '  ', true],
 ])('%s for the query "%s": %s', (name, query, matches) => {
   expect(matchesQuery({name}, query)).toBe(matches);
+});
+
+test.each([
+  ['Заземление ', 'Заземление'],
+  ['кабел', ''],
+  ['за', ''],
+  ['', ''],
+])('a search for "%s" names a new one "%s"', (query, name) => {
+  expect(missingName([{name: 'Прокладка кабеля'}], query)).toBe(name);
 });
 
 describe('the offered materials', () => {

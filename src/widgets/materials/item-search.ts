@@ -26,6 +26,12 @@ export function matchesQuery(item: CalledAlso, query: string): boolean {
   return !isSearching(query) || isCalled(item, searchedWords(query));
 }
 
+/** The name of a new one: what was searched for and none of them has. */
+export function missingName(items: readonly CalledAlso[], query: string): string {
+  const isFound = !isSearching(query) || items.some(item => matchesQuery(item, query));
+  return isFound ? '' : query.trim();
+}
+
 const isCalled = (item: CalledAlso, words: readonly string[], exactly?: boolean) =>
   holdsWords(namesOf(item).join(' '), words, exactly);
 

@@ -1,6 +1,28 @@
+import {useMemo, useRef} from 'react';
 import {createdRecord} from '#/widgets/forms/created-record';
+import type {MissingName} from './ItemPicker';
 
-/** The material is for a line of the form, if one has asked for it. */
 const {remember, useNew} = createdRecord<number | null>('/material/new');
 export const rememberCreatedMaterial = remember;
-export const useNewMaterial = useNew;
+
+/** The ways to a new material from a form; `onMade` hears which line has asked for it, if one has. */
+export function useNewMaterial(onMade: (id: string, line: number | null) => void) {
+  const ask = useNew(onMade);
+  const searched = useRef('');
+  return useMemo(() => {
+    const onSearch = (name: string) => {
+      searched.current = name;
+    };
+    return {
+      /** For the button beside the lines. */
+      make: () => ask(null, searched.current),
+      missingOn: (line: number): MissingName => ({
+        verb: 'Завести',
+        onPress: name => ask(line, name),
+        onSearch,
+      }),
+    };
+  }, [ask]);
+}
+
+export type NewMaterial = ReturnType<typeof useNewMaterial>;

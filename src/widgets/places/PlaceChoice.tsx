@@ -7,6 +7,8 @@ import {SquareButton} from '#/ui/kit/SquareButton';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {markDot, useMemberMarks} from '#/widgets/crews/member-marks';
+import type {useNewObject} from '#/widgets/forms/created-object';
+import type {MissingName} from '#/widgets/materials/ItemPicker';
 import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import type {ChosenPlace, NamedObject} from './place-options';
 import {placeKey, placeOfKey, placeOptions} from './place-options';
@@ -28,7 +30,7 @@ type PlaceChoiceProps = {
   /** A crew member's objects outside his books, which follow his own. */
   crewObjects?: readonly ChoiceOption<string>[];
   /** Leads to the form of one that isn't there yet. */
-  onNewObject?: () => void;
+  onNewObject?: ReturnType<typeof useNewObject>;
 };
 
 const NONE: readonly string[] = [];
@@ -60,6 +62,7 @@ export function PlaceChoice({
   const db = useWorkspaceDb();
   const marks = useMemberMarks();
   const [first] = useState(value);
+  const [searched, setSearched] = useState('');
   const kept = useMemo(
     () => [...new Set([...further, first, value])].flatMap(id => (id && getObject(db, id)) || []),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the list changes once one was deleted
@@ -74,6 +77,14 @@ export function PlaceChoice({
   const places = placeOptions({objects: ordered, kept, none, except, dotOf, crewOf});
   const ofCrews = crewObjects.map(({value: id, label: name, dot}) => ({id, name, dot}));
   const items = [...places, ...ofCrews];
+  const missing: MissingName | undefined =
+    onNewObject && items.length > 0
+      ? {
+          verb: 'Завести',
+          onPress: name => onNewObject(undefined, name),
+          onSearch: setSearched,
+        }
+      : undefined;
   const picker = (
     <ItemPicker
       label={label}
@@ -85,13 +96,18 @@ export function PlaceChoice({
         const place = placeOfKey(key);
         if (place !== value) onChange(place);
       }}
+      missing={missing}
     />
   );
   if (!onNewObject) return picker;
   return (
     <View style={styles.row}>
       <View style={styles.picker}>{picker}</View>
-      <SquareButton icon="plus" label="Новый объект" onPress={onNewObject} />
+      <SquareButton
+        icon="plus"
+        label="Новый объект"
+        onPress={() => onNewObject(undefined, searched)}
+      />
     </View>
   );
 }
