@@ -183,6 +183,7 @@ test('a purchase is corrected at once after the write-off that stood against it 
   await page.goto(`/purchase/new?editId=${id}`);
   await quantities(page).fill('2');
   await button(page, 'Сохранить изменения').click();
+  await answer(page, 'Возврат уже списан?', 'Списано другое');
   await answer(page, 'Материал уже списан', 'Списание от 03.03.2026');
   await button(page, 'Удалить').click();
   await page.getByRole('dialog').getByRole('button', {name: 'Удалить'}).click();

@@ -345,4 +345,22 @@ test('money back from a shop is counted once, whichever way it was entered first
   await expect(shown(page, /Кабель ВВГ - 95/)).toBeVisible();
   await page.goBack();
   await expect(exactly(page, 'Найти закупку')).toBeHidden();
+
+  await page.goto('/writeoff/new');
+  await page.getByRole('radio', {name: /^Кабель ВВГ/}).click();
+  await page.getByLabel('Количество, м').fill('5');
+  await exactly(page, 'Списать').click();
+  await answer(page, /уже уменьшена на 5.*Если это тот же возврат/, 'Не списывать');
+  await expect(exactly(page, 'Найти закупку')).toBeHidden();
+
+  await page.goto('/writeoff/new');
+  await page.getByRole('radio', {name: /^Кабель ВВГ/}).click();
+  await page.getByLabel('Количество, м').fill('10');
+  await exactly(page, 'Списать').click();
+  await page.goto('/stock-history');
+  await shown(page, /Кабель ВВГ - 95/).click();
+  await page.getByLabel('Количество, м').fill('85');
+  await exactly(page, 'Сохранить изменения').click();
+  await answer(page, /^Возврат уже списан.*товар уйдёт дважды/, 'Убрать списание');
+  await expect(shown(page, /Кабель ВВГ - 85/)).toBeVisible();
 });

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {rehearse} from '#/db/immediately';
-import {groupBy, qtyWithUnit, roundQty} from '#/domain';
+import {formatDate, groupBy, qtyWithUnit, roundQty, writeoffDay} from '#/domain';
 import type {Following} from '#/ledger/buying/following-records';
 import {
   changeFollowing,
@@ -11,11 +11,14 @@ import {
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {splitPurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {writtenOffByHand} from '#/ledger/money/returned-goods';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {samePlace} from '#/ledger/stock/places';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {askAboutReturn} from './ask-about-return';
 
@@ -32,10 +35,11 @@ export function askAboutFollowing(
   save: (following: readonly Following[]) => void,
 ): void {
   const following = followingRecords(db, saved, next);
-  const changed = following.map(({was}) => was.material_id);
-  const goOn = (chosen: readonly Following[]) =>
+  const goOn = (chosen: readonly Following[]) => {
+    const changed = [...following, ...chosen].map(({was}) => was.material_id);
     askAboutReturn(db, saved, next, changed, () => save(chosen));
-  if (following.length === 0) return goOn([]);
+  };
+  if (following.length === 0) return askAboutWrittenOff(db, saved, next, goOn);
   const verbs = new Set(following.map(verbOf));
   const verb = verbs.size === 1 ? verbOf(following[0]!) : 'Исправить';
   const isMovedThere = verb === 'Уменьшить' && following.every(({kind}) => kind === 'move');
@@ -46,6 +50,28 @@ export function askAboutFollowing(
     {text: verb, onPress: () => goOn(following)},
     {text: 'Только закупку', onPress: () => goOn([])},
   ]);
+}
+
+export function writtenOffHead(db: Database, {id, was}: Following): string {
+  const {name, unit} = getMaterialOrThrow(db, was.material_id);
+  const day = formatDate(writeoffDay(getWriteoff(db, id)));
+  return `«${name}»: ${day} вручную списано ${qtyWithUnit(was.qty, unit)}`;
+}
+
+/** Goes on with the write-offs that were the return, told by hand. */
+function askAboutWrittenOff(
+  db: Database,
+  saved: PurchaseForEdit,
+  next: Pick<PurchaseInput, 'items'>,
+  goOn: (returned: readonly Following[]) => void,
+): void {
+  const returned = writtenOffByHand(db, saved, next);
+  askDespite(
+    'Возврат уже списан?',
+    returned.map(one => `${writtenOffHead(db, one)}. С меньшей закупкой товар уйдёт дважды.`),
+    {text: 'Списано другое', onPress: () => goOn([])},
+    {ways: [{text: 'Убрать списание', onPress: () => goOn(returned)}]},
+  );
 }
 
 /** The same for lines that go elsewhere. Where they can't, there is nothing to ask. */

@@ -3,8 +3,9 @@ import {purchases} from '#/db/schema/ledger';
 import {sumKopecks} from '#/domain';
 import {followingRecords} from '#/ledger/buying/following-records';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
-import {listMaterials} from '#/ledger/stock/materials';
+import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
+import type {EditBooks} from '../../../tests/books/edited-books';
 import {editBooks} from '../../../tests/books/edited-books';
 import {askAboutFollowing, askAboutSplit, movedText} from './ask-about-following';
 import {askAboutSum} from './ask-about-sum';
@@ -143,4 +144,28 @@ test.each([
   expect(currentDialog()?.title ?? null).toBe(asked);
   // Whoever deletes it to enter it anew is told of the move, too.
   expect(movedText(db, edited) !== null).toBe(asked !== null);
+});
+
+test.each<[string, string | null, number, (books: EditBooks) => void]>([
+  ['that return', 'Убрать списание', 4, ({writeOff}) => void writeOff(2)],
+  ['other goods', 'Списано другое', 2, ({writeOff}) => void writeOff(2)],
+  ['more than went back', null, 1, ({writeOff}) => void writeOff(3)],
+  ['used for a site', null, 2, ({writeOff, object}) => void writeOff(2, object())],
+])('what went back may have been written off by hand: %s', (_, answer, left, happens) => {
+  const books = editBooks();
+  const {db, deps, cable, buy, later} = books;
+  const id = buy(6, 270_00);
+  happens(books);
+  later();
+  const opened = openForm(db, {editId: id}, '2026-03-11')!;
+  const edited = opened.edited!;
+  const items = edited.items.map(line => ({...line, qty: 4}));
+  const input = {doc_date: opened.date, items};
+  askAboutFollowing(db, edited, input, following =>
+    savePurchase(db, opened, input, deps, following),
+  );
+  const dialog = currentDialog();
+  expect(dialog?.title).toBe(answer ? 'Возврат уже списан?' : undefined);
+  dialog?.buttons.find(({text}) => text === answer)?.onPress?.();
+  expect(getMaterialOrThrow(db, cable).stock_qty).toBe(left);
 });

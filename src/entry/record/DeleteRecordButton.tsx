@@ -3,9 +3,9 @@ import {seedDeps} from '#/db/app-db';
 import {rehearse} from '#/db/immediately';
 import {formatDate, formatRub} from '#/domain';
 import {incomeHead} from '#/entry/purchase/ask-about-income';
-import {movedText} from '#/entry/purchase/ask-about-following';
+import {movedText, writtenOffHead} from '#/entry/purchase/ask-about-following';
 import {getPurchaseForEdit, paidBesides} from '#/ledger/buying/purchase-edits';
-import {incomeFor} from '#/ledger/money/returned-goods';
+import {incomeFor, writtenOffByHand} from '#/ledger/money/returned-goods';
 import {crewPay, crewPayText} from '#/team/owner/inbox/crew-pay';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -54,9 +54,17 @@ export function DeleteRecordButton({kind, id, objectId, date}: StoredRecord) {
         `Удалится и расход «${note}» ${formatRub(amount)}. Если его не вернули, внесите его заново.`,
     );
     const moved = bought && movedText(db, bought);
-    const texts = [pay?.amount && crewPayText(pay), warning, told, moved, ...besides].flatMap(
-      text => text || [],
+    const returned = (bought ? writtenOffByHand(db, bought, {items: []}) : []).map(
+      one => `${writtenOffHead(db, one)}. Если это тот же возврат, удалите и списание.`,
     );
+    const texts = [
+      pay?.amount && crewPayText(pay),
+      warning,
+      told,
+      moved,
+      ...returned,
+      ...besides,
+    ].flatMap(text => text || []);
     appAlert(`Удалить: ${label}?`, texts.join('\n\n') || 'Пять секунд можно будет вернуть.', [
       {text: 'Отмена', style: 'cancel'},
       ...(pay?.amount

@@ -3,6 +3,7 @@ import {rehearse} from '#/db/immediately';
 import {mapById} from '#/domain';
 import {returnedMaterial} from '#/entry/output/output-writeoffs';
 import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
+import {returnedBefore} from '#/ledger/money/returned-goods';
 import {perhapsPutIn} from '#/ledger/output/put-in';
 import {takenByWork} from '#/ledger/output/spent-without-work';
 import type {Material} from '#/ledger/stock/materials';
@@ -11,6 +12,7 @@ import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {packDoubts} from '#/recognition/pack-doubts';
 import {askDespite} from '#/ui/dialogs/ask-despite';
+import {useSave} from '#/ui/hooks/useSave';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {correctRecord} from '#/widgets/forms/useWorkQuestion';
@@ -27,16 +29,20 @@ export function useStockAt(
   isLying = false,
 ) {
   const db = useWorkspaceDb();
+  const giveUp = useSave(() => {});
   // Another phone may take from it meanwhile.
   useTableVersion(['material_stock']);
   if (place === undefined) return {warnings: [], lineOf: () => null, askToSave: () => {}};
   const returned = returnedMaterial(taken, place);
   const byId = mapById(materials);
   const byWork = place && (day || isLying) ? takenByWork(db, place, day, byId, lines) : [];
-  const putIn =
-    day && place === null ? [...usedByOther(db, lines), ...perhapsPutIn(db, day, lines)] : [];
+  const isCorrection = day && place === null;
+  const putIn = isCorrection ? [...usedByOther(db, lines), ...perhapsPutIn(db, day, lines)] : [];
+  const gone = isCorrection ? returnedBefore(db, day, lines) : [];
   const warnings = [
-    ...[...(day ? packDoubts(db, lines) : []), ...byWork, ...putIn].map(issue => issue.text),
+    ...[...(day ? packDoubts(db, lines) : []), ...byWork, ...putIn, ...gone].map(
+      issue => issue.text,
+    ),
     ...writeoffWarnings(db, byId, lines, place, returned),
   ];
   return {
@@ -49,7 +55,10 @@ export function useStockAt(
         onPress: save,
         rehearse: () => rehearse(db, write),
       };
-      const help = correctRecord(byWork[0]?.record);
+      const help =
+        gone.length > 0 && gone.length === lines.length
+          ? {ways: [{text: 'Не списывать', onPress: giveUp}]}
+          : correctRecord(byWork[0]?.record);
       askDespite('Проверьте списание', [...doubts, ...warnings], proceed, help);
     },
   };

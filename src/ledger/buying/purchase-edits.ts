@@ -40,7 +40,7 @@ import {followInBuy, reopenBuy, serveByCorrected} from './served-wishes';
 import {settlePlaces} from './place-taken';
 import type {Purchase, PurchaseInput, PurchaseItem, PurchaseLine} from './purchases';
 import {expensesOf, postPurchase, purchasePhotosOf} from './purchases';
-import {materialOf} from './same-purchase';
+import {lessOf, materialOf} from './same-purchase';
 import {moveRest, undoFirst, usedText} from './used-up';
 
 export const PURCHASE_GONE = 'Закупка уже удалена';
@@ -145,11 +145,7 @@ export function usedOfLess(
   {purchase, items}: Pick<PurchaseForEdit, 'purchase' | 'items'>,
   next: Pick<PurchaseInput, 'items' | 'object_id'>,
 ) {
-  const stays = materialOf(isTakenAway(purchase, next) ? [] : next.items);
-  const less = [...materialOf(items)].flatMap(([material_id, bought]) => {
-    const qty = roundQty(bought - (stays.get(material_id) ?? 0));
-    return qty > 0 ? {material_id, qty, price: 0} : [];
-  });
+  const less = lessOf(items, isTakenAway(purchase, next) ? [] : next.items);
   return usedUp(db, purchase, less).filter(
     ({material, qty, left}) => roundQty(left + reservedOwnTotal(db, material.id) - qty) < 0,
   );

@@ -65,6 +65,15 @@ export const isPartOf = (qty: Quantity, bought: Quantity): boolean =>
 export const materialOf = (lines: readonly PurchaseLine[]): Map<string, Quantity> =>
   new Map(boughtMaterials(lines).map(({key, qty}) => [key, qty]));
 
+/** What is missing of the old lines in the new ones. */
+export function lessOf(old: readonly PurchaseLine[], next: readonly PurchaseLine[]) {
+  const stays = materialOf(next);
+  return [...materialOf(old)].flatMap(([material_id, bought]) => {
+    const qty = roundQty(bought - (stays.get(material_id) ?? 0));
+    return qty > 0 ? {material_id, qty, price: 0} : [];
+  });
+}
+
 /** One for all purchases of the very same material for one sum. */
 export const boughtKey = ({sums: [sum], materials}: Bought): string =>
   [sum, ...materials.map(({key, qty}) => `${key} ${qty}`).sort()].join();

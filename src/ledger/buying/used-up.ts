@@ -29,12 +29,12 @@ export const usedText = (
   qtyWithUnit(Math.max(0, left), unit);
 
 /** What has used the material since the day of the purchase: first on its object, and the last first. */
-function usesSince(db: Database, {doc_date, object_id}: Purchase, materialId: string) {
-  const {for_date, created_at, output_id: output} = writeoffs;
+export function usesSince(db: Database, {doc_date, object_id}: Purchase, materialId: string) {
+  const {id, for_date, created_at, output_id: output, qty} = writeoffs;
   const {work_date} = outputs;
   const day = sql`coalesce(${work_date}, nullif(${for_date}, ''), ${created_at})`;
   const used = db
-    .select({id: writeoffs.id, output, for_date, created_at, work_date})
+    .select({id, output, for_date, created_at, work_date, qty, object_id: writeoffs.object_id})
     .from(writeoffs)
     .leftJoin(outputs, eq(outputs.id, output))
     .where(

@@ -4,7 +4,7 @@ import {openBooks} from '../../../tests/books/books';
 import {editBooks} from '../../../tests/books/edited-books';
 import type {CashInput} from './cash';
 import {createCashOp} from './cash';
-import {incomeFor, isPerhapsOfShop, loweredBy} from './returned-goods';
+import {incomeFor, isPerhapsOfShop, loweredBy, returnedBefore} from './returned-goods';
 
 const INCOME: CashInput = {kind: 'in', category: 'other', amount: 2100_00, op_date: '2026-03-14'};
 
@@ -43,6 +43,18 @@ test.each<[string, boolean, (books: Books) => void, Partial<CashInput>?]>([
   const books = bought();
   act(books);
   expect(Boolean(loweredBy(books.db, {...INCOME, ...input}))).toBe(isThere);
+});
+
+test.each<[string, number, (books: Books) => void, string?]>([
+  ['as much went back', 1, ({edit, id}) => edit(edit(id, {}, {qty: 25}), {supplier: 'ЭТМ'})],
+  ['more went back', 0, ({edit, id}) => edit(id, {}, {qty: 20})],
+  ['nothing went back', 0, ({edit, id}) => edit(id, {supplier: 'ЭТМ'})],
+  ['it went back long before', 0, ({edit, id}) => edit(id, {}, {qty: 25}), '2026-07-01'],
+])('the warehouse is to lose five where %s', (_, doubts, act, day = '2026-03-14') => {
+  const books = bought();
+  act(books);
+  const lines = [{material_id: books.cable, qty: 5}];
+  expect(returnedBefore(books.db, day, lines)).toHaveLength(doubts);
 });
 
 test.each<[string, boolean, Partial<CashInput>]>([

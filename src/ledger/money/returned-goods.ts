@@ -1,16 +1,23 @@
+import type {SQL} from 'drizzle-orm';
 import {and, between, desc, eq, getTableColumns, gt, gte, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
-import type {Money} from '#/domain';
-import {aboutSum, dayFrom, formatDate, kopecks} from '#/domain';
+import type {Money, Quantity} from '#/domain';
+import {aboutSum, dayFrom, formatDate, kopecks, qtyWithUnit} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
-import type {Purchase} from '#/ledger/buying/purchases';
-import {lastUse} from '#/ledger/buying/used-up';
+import type {Following} from '#/ledger/buying/following-records';
+import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
+import {lessOf} from '#/ledger/buying/same-purchase';
+import {lastUse, usesSince} from '#/ledger/buying/used-up';
 import {perhapsRolls} from '#/ledger/stock/counted-rolls';
 import type {MendingMove} from '#/ledger/stock/elsewhere';
 import {elsewhereWith, firstFound, lyingFor, moveToMend} from '#/ledger/stock/elsewhere';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
+import {samePlace} from '#/ledger/stock/places';
 import {usedUpBefore, writtenOffTwice} from '#/ledger/stock/taken-twice';
+import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import type {CashInput, CashOp} from './cash';
 import {namesCustomer} from './refunds';
 
@@ -72,6 +79,58 @@ export function incomeFor(
     .all()[0];
 }
 
+/**
+ * The write-offs by hand that may be what went back to the shop, once the purchase brings just so much less: the goods
+ * would leave twice. A return brings more of nothing.
+ */
+export function writtenOffByHand(
+  db: Database,
+  {purchase, items}: Pick<PurchaseForEdit, 'purchase' | 'items'>,
+  next: Pick<PurchaseInput, 'items'>,
+): Following[] {
+  const {object_id, is_customer_supplied} = purchase;
+  if (is_customer_supplied || lessOf(next.items, items).length > 0) return [];
+  return lessOf(items, next.items).flatMap(({material_id, qty}) => {
+    const same = usesSince(db, purchase, material_id).find(
+      use => use.qty === qty && samePlace(use.object_id, object_id) && !use.output && !use.isOfCrew,
+    );
+    const was = {material_id, qty, object_id};
+    return same ? {kind: 'writeoff', id: same.id, was, now: {...was, qty: 0}} : [];
+  });
+}
+
+/** The corrected purchases of the material that stand, the last first, and how much less each brings since. */
+function corrected(db: Database, materialId: string, which: SQL | undefined) {
+  const {purchase_id, material_id, qty} = purchaseItems;
+  const left = sql`(SELECT total(qty) FROM purchase_items WHERE material_id = ${materialId}
+    AND deleted_at IS NULL AND purchase_id IN (SELECT now.id FROM ${STANDING}))`;
+  const less = sql<Quantity>`round(total(${qty}) - ${left}, 3)`;
+  return db
+    .select({...getTableColumns(purchases), less})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchase_id))
+    .where(and(eq(material_id, materialId), which, sql`EXISTS (SELECT 1 FROM ${STANDING})`))
+    .groupBy(purchases.id)
+    .orderBy(desc(purchases.deleted_at))
+    .all();
+}
+
+/** Names the purchase that was lowered lately by just as much as the warehouse is to be corrected by. */
+export function returnedBefore(
+  db: Database,
+  day: string,
+  lines: readonly WriteoffLine[],
+): WriteoffIssue[] {
+  const isRecent = gte(purchases.deleted_at, dayFrom(day, -DAYS_APART));
+  return lines.flatMap(({material_id, qty}) => {
+    const before = corrected(db, material_id, isRecent).find(({less}) => less === qty);
+    if (!before) return [];
+    const {name, unit} = getMaterialOrThrow(db, material_id);
+    const text = `«${name}»: закупка от ${formatDate(before.doc_date)} уже уменьшена на ${qtyWithUnit(qty, unit)}. Если это тот же возврат, не списывайте: товар уйдёт дважды.`;
+    return {material_id, text};
+  });
+}
+
 type Lacking = ReturnType<typeof overdrawnMaterials>[number];
 
 /**
@@ -79,23 +138,9 @@ type Lacking = ReturnType<typeof overdrawnMaterials>[number];
  * used by a device that hadn't heard of it, whenever that was.
  */
 function loweredSince(db: Database, {id, own_qty, place, last_use}: Lacking): Purchase | undefined {
-  const {purchase_id, material_id, qty} = purchaseItems;
-  const left = sql`(SELECT total(qty) FROM purchase_items WHERE material_id = ${id}
-    AND deleted_at IS NULL AND purchase_id IN (SELECT now.id FROM ${STANDING}))`;
-  const isLowered = and(
-    gt(purchases.deleted_at, place ? '' : last_use),
-    place ? eq(purchases.object_id, place) : undefined,
-    sql`EXISTS (SELECT 1 FROM ${STANDING})`,
-  );
-  return db
-    .select(getTableColumns(purchases))
-    .from(purchaseItems)
-    .innerJoin(purchases, eq(purchases.id, purchase_id))
-    .where(and(eq(material_id, id), isLowered))
-    .groupBy(purchases.id)
-    .having(sql`total(${qty}) - ${left} >= ${-own_qty}`)
-    .orderBy(desc(purchases.deleted_at))
-    .all()[0];
+  const isSince = gt(purchases.deleted_at, place ? '' : last_use);
+  const isThere = place ? eq(purchases.object_id, place) : undefined;
+  return corrected(db, id, and(isSince, isThere)).find(({less}) => less >= -own_qty);
 }
 
 /**
