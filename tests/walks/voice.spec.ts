@@ -8,7 +8,7 @@ import {openCrewAtWork} from './crews';
 import {fakeDevices, filesIn, speak, watchDevices} from './devices';
 import {expect, test} from './fixtures';
 import {expectShown, openBesideApp, openTabs, shown} from './opening';
-import {choose} from './receipt-steps';
+import {choose, photograph} from './receipt-steps';
 import {answer, button, giveConsent} from './steps';
 
 test.use(fakeDevices());
@@ -471,6 +471,30 @@ test('a payment and a purchase that were told with the work are not lost', async
   const waiting = () =>
     app.expoDb.getAllSync('SELECT id FROM llm_jobs WHERE deleted_at IS NULL').length;
   expect(await page.evaluate(waiting)).toBe(0);
+});
+
+test('a receipt for another place than he says is asked about until that one is chosen', async ({
+  page,
+  standIn,
+}) => {
+  await openSite(page);
+  await giveConsent(page);
+  const total = 3 * 500_00;
+  const item = receiptItem({name: 'Пескобетон', qty: 3, price: 500_00});
+  standIn.model.script('receipt', {...RECEIPT, total, items: [item]});
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await expect(button(page, 'Провести приход')).toBeVisible();
+  await page.goto('/');
+  const bought = [{words: 'взял пескобетон в дом', sum: total, site: 'в дом'}];
+  const nothing = {items: [], writeoffs: [], buys: [], warnings: []};
+  standIn.model.script('voice_output', {transcript: bought[0]!.words, ...nothing, bought});
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await button(page, 'Открыть закупку').click();
+  await expectShown(page, 'Вы сказали «в дом». Проверьте, куда приход.');
+  await page.getByRole('radio', {name: 'Дом', exact: true}).click();
+  await expect(shown(page, 'Проверьте, куда приход')).toBeHidden();
 });
 
 /** A day's work, and that the customer has paid. */

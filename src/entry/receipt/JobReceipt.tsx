@@ -49,7 +49,7 @@ const TEXTS = {
 };
 
 /** The purchase that a job has recognised. */
-export function JobReceipt({id}: {id: string}) {
+export function JobReceipt({id, site}: {id: string; site?: string}) {
   const db = useWorkspaceDb();
   const {isCurrent} = useWorkspaceActions();
   const {isInFront, recognise, handOver} = useRecognition();
@@ -100,6 +100,7 @@ export function JobReceipt({id}: {id: string}) {
     <Recognised
       key={`${opened.files.length}:${round}`}
       id={id}
+      site={site}
       opened={opened}
       busy={busy}
       onStartOver={startOver}
@@ -116,13 +117,14 @@ export function JobReceipt({id}: {id: string}) {
 
 type RecognisedProps = {
   id: string;
+  site?: string;
   opened: OpenedReceipt;
   busy: boolean;
   onStartOver: () => void;
   onAddPhoto: () => void;
 };
 
-function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps) {
+function Recognised({id, site, opened, busy, onStartOver, onAddPhoto}: RecognisedProps) {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
   const leaveFor = useGoOn();
@@ -167,6 +169,7 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
 
   return (
     <ReceiptForm
+      site={site}
       opened={opened}
       onSave={askAndSave}
       keep={keep}

@@ -7,6 +7,7 @@ import {warehouseDoubt} from '#/ledger/buying/warehouse-doubt';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
 import {customerToggleAllowed} from '#/ledger/stock/places';
+import {placeDoubt} from '#/recognition/voice/bought-days';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -44,6 +45,8 @@ import {ReceiptOrigin} from './ReceiptOrigin';
 type ReceiptFormProps = {
   /** Taken once: give the form a `key` where a new result takes its place. */
   opened: OpenedReceipt;
+  /** For which place he has told of it. */
+  site?: string;
   onSave: (entry: ReceiptEntry) => void;
   /** Keeps the corrections as they are made; false where it can't. The same function on each drawing. */
   keep?: (fields: ReceiptFields) => boolean;
@@ -65,6 +68,7 @@ export function ReceiptForm(props: ReceiptFormProps) {
 function FilledReceipt({
   form,
   opened,
+  site,
   onSave,
   keep,
   onStartOver,
@@ -128,6 +132,7 @@ function FilledReceipt({
     if (fromCustomer) return null;
     return warehouseDoubt(db, bought, place, date.iso);
   }, [db, place, date.iso, fromCustomer, lines]);
+  const named = useMemo(() => placeDoubt(db, site, place), [db, site, place]);
   const isMaterial = taken.every(({target}) => target !== 'expense');
   const bringsNothing = isCorrection(lines);
   const sum = paidFor(taken, printed);
@@ -217,7 +222,7 @@ function FilledReceipt({
           onChangeText={typed => changeHead({supplier: typed})}
         />
         <DateField label="Дата документа" state={date} />
-        <Warning text={(place === null && placeNote) || doubt} />
+        <Warning text={(place === null && placeNote) || named || doubt} />
         {place === null && placeNote && !isMaterial && (
           <Muted>
             Расходы из чека останутся без объекта. Если их оплачивает заказчик, сначала верните

@@ -2,7 +2,7 @@ import {expect, test} from 'vitest';
 import {bookedBefore} from '#/ledger/buying/booked-before';
 import {addReadJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
-import {boughtApart, boughtBesides} from '#/recognition/voice/bought-days';
+import {boughtApart, boughtBesides, placeDoubt} from '#/recognition/voice/bought-days';
 import {siteOfMoney} from '#/recognition/voice/other-object';
 import {sortTelling} from '#/recognition/voice/parts';
 import {formOf, toldMoney} from '#/recognition/voice/told-money';
@@ -250,6 +250,19 @@ test.each([
   const day = {object_id: null, date: DAY};
   const job = boughtApart(db, {created_at: deps.now(), result_json: null}, told, day, deps);
   expect(openJobReceipt(job)!.result.warnings).toEqual(asked);
+});
+
+test.each([
+  ['для Олега', 'Ленина 14', true],
+  ['для Олега', null, true],
+  ['для Олега', 'Олег', false],
+  ['на склад', 'Ленина 14', true],
+  ['на склад', null, false],
+  [undefined, 'Ленина 14', false],
+])('a paper that was told «%s» and stands on %s is asked about: %s', (site, place, isAsked) => {
+  const {db, object} = openBooks();
+  const ids = new Map(['Ленина 14', 'Олег'].map(name => [name, object(name)]));
+  expect(placeDoubt(db, site, ids.get(place ?? '') ?? null) !== null).toBe(isAsked);
 });
 
 test.each<[string, told: object, line: object, is: object]>([

@@ -35,6 +35,19 @@ type Lines = readonly Pick<ReceiptResult['items'][number], 'name' | 'material_ma
 
 const askPlace = (site: string) => `Вы сказали «${asSaid(site)}». Проверьте, куда приход.`;
 
+/** Asks where a purchase goes that he has told for another place than this one, or for one that nobody knows. */
+export function placeDoubt(
+  db: Database,
+  site: string | null | undefined,
+  place: string | null,
+): string | null {
+  if (!site) return null;
+  const isHere = place
+    ? !isForWarehouse(site) && siteTold(db, site, {id: place})?.id === place
+    : isForWarehouse(site);
+  return isHere ? null : askPlace(site);
+}
+
 /**
  * What he bought goes to the object that he named. That of several days or objects is a purchase each: yesterday's may
  * be in the books.
@@ -98,8 +111,6 @@ export function boughtApart(
     writeoffs.find(({material_match: id, material_name}) =>
       id ? id === line.material_match : namesThing(line.name, material_name),
     );
-  const isKnown = isForWarehouse(site) || (here && siteTold(db, site, {id: here}));
-  const asked = site && !isKnown ? [askPlace(site)] : [];
   const isCorrecting = items.some(line => line.is_correction);
   const lines = items.map(line => {
     const {unit} = useOf(line) ?? line;
@@ -115,7 +126,9 @@ export function boughtApart(
   const uncounted = lines.flatMap(({name, qty, is_correction}) =>
     qty === 0 && !is_correction ? `Впишите, сколько купили: «${name}».` : [],
   );
-  const remarks = is_return ? ['Это возврат.'] : [...asked, ...uncounted];
+  const remarks = is_return
+    ? ['Это возврат.']
+    : [placeDoubt(db, site, here) ?? [], uncounted].flat();
   const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: remarks};
   const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
   // Only where he says so it lies in the wrong place.

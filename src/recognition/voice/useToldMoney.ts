@@ -142,7 +142,10 @@ export function useToldMoney(
       icon,
       onPress: () => {
         onGo(key);
-        router.push(confirmationOf(read()));
+        const {pathname, params} = confirmationOf(read());
+        // Its paper was photographed on whatever object was open.
+        const named = waiting !== own && site ? {site} : {};
+        router.push({pathname, params: {...params, ...named}});
       },
     };
     // It may be the very one, which went to another customer.
