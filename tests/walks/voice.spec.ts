@@ -999,6 +999,34 @@ test('an output with one work at two prices keeps its sum through an edit', asyn
   await expectShown(page, 'Маржа 5 000 ₽');
 });
 
+test('a volume that was told as that of the day before is put right after it', async ({page}) => {
+  const {items, ...heard} = await openSite(page);
+  const socket = items[1]!;
+  const transcript = 'розеток ещё столько же';
+  const told = {...heard, transcript, items: [{...socket, qty: 0, is_further: true}]};
+  const [editId] = await page.evaluate(
+    ({object_work_id, told}) => {
+      const [house] = app.expoDb.getAllSync<{id: string}>('SELECT id FROM objects');
+      return ['2026-03-05', '2026-03-06'].map((work_date, at) => {
+        const items = [{object_work_id, qty: 15, price: 350_00}];
+        const day = {object_id: house!.id, work_date, items, writeoffs: []};
+        const llm_raw = at > 0 ? told : null;
+        return app.ledger.createOutput(app.appDb, {...day, llm_raw}, app.seedDeps);
+      });
+    },
+    {object_work_id: socket.work_match!, told: JSON.stringify(told)},
+  );
+  await page.goto(`/output/new?editId=${editId}`);
+  const volume = page.getByRole('textbox', {name: /^Объём, шт/});
+  await volume.fill('13');
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, /6 марта вы сказали «столько же»/, 'Исправить: 15\u00a0шт → 13\u00a0шт');
+  await expect(field(page, 'Дата работ')).toHaveValue('06.03.2026');
+  await expect(volume).toHaveValue('13');
+  await button(page, 'Сохранить изменения').click();
+  await expectShown(page, 'Маржа 9 100 ₽');
+});
+
 test('an advance that was told for a crew takes the place of the expense that it was entered as', async ({
   page: owner,
   standIn,

@@ -17,6 +17,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
+import {askAboutAsMuch} from './ask-about-as-much';
 import type {OpenedOutput} from './open-output';
 import {outputInput} from './output-state';
 import {postOutput} from './post-output';
@@ -58,7 +59,9 @@ export function useOutputPosting(
       return paid;
     },
     paid => {
-      const done = () => askAboutPrice(db, paid, () => leave('/'));
+      const close = () => leave('/');
+      const askToGoOn = () => (edited ? askAboutAsMuch(db, edited, works.lines, close) : close());
+      const done = () => askAboutPrice(db, paid, askToGoOn);
       if (!edited || !state.move || !state.objectId) return done();
       askAboutToldBeside(db, edited.output, state.objectId, {deps: seedDeps, attempt, done});
     },

@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {discardJob} from '#/ledger/jobs/jobs';
-import {updateOutput} from '#/ledger/output/output-edits';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -9,6 +9,7 @@ import {openDictation, storeDraft} from './dictation';
 import {changedWork, hasUnbooked} from './draft';
 import {withoutRecorded} from './followed-writeoffs';
 import {moveDictation} from './other-object';
+import {toldAsMuch} from './told-as-much';
 import {toldFirst} from './told-earlier';
 
 const shown = ({object, start}: Dictation) => [
@@ -172,4 +173,23 @@ test('a total that corrected its days is new work on an object that has none, an
   const items = [{object_work_id: socket, qty: 30}];
   updateOutput(db, record!.id, {...record!, items, writeoffs: []}, deps);
   expect(line()).toMatchObject({include: false, corrects: {was: 30}});
+});
+
+test.each<[string, number, boolean, object?]>([
+  ['is asked about once that is corrected', 13, true],
+  ['is none where he has told how much', 13, false, {transcript: 'ещё плитку клал'}],
+  ['stays where the first volume was right', 15, false],
+])('what was told as much as the day before %s', (_, right, isAsked, told) => {
+  const {db, deps, house, socket, dictate, book, asMuch} = openAsMuch();
+  book(dictate('2026-03-09T16:00:00.000Z', [[socket, 15]], [])());
+  const next = asMuch('2026-03-10T16:00:00.000Z', told).open();
+  book(next, {...next.start, items: changedWork(next.start.items, 0, {qty: '15'})});
+  book(dictate('2026-03-11T16:00:00.000Z', [[socket, 15]], [])());
+  const [, second, first] = listOutputs(db, house).map(({id}) => getOutputForEdit(db, id)!);
+  const items = first!.items.map(line => ({...line, qty: right}));
+  updateOutput(db, first!.output.id, {...first!.output, items, writeoffs: []}, deps);
+  const found = toldAsMuch(db, first!, items);
+  expect(found).toEqual(
+    isAsked ? {id: second!.output.id, day: '2026-03-10', work: socket, was: 15, is: 13} : undefined,
+  );
 });

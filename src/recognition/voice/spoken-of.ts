@@ -85,7 +85,10 @@ function lastTime(
 }
 
 /** Who doesn't name a volume may still have to measure it. */
-const isAsMuch = ({result}: Dictation, {key, isFurther}: ToldLine): boolean =>
+export const isAsMuch = (
+  {result}: Pick<Dictation, 'result'>,
+  {key, isFurther}: Pick<ToldLine, 'key' | 'isFurther'>,
+): boolean =>
   isFurther === true &&
   result.items[key]?.qty === 0 &&
   /столько|так\S+ же/i.test(result.transcript);
