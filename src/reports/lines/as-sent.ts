@@ -50,18 +50,25 @@ function isSumAgreed(lines: readonly ReportLine[]): boolean {
   return isRound(billed) && (recorded === 0 || !isRound(recorded));
 }
 
+interface SentState {
+  isAgreed: boolean;
+  isEdited: boolean;
+  /** The materials that its own purchases price otherwise since. */
+  pricedAnew: ReadonlySet<string | undefined>;
+}
+
 /**
  * The lines made anew from the books, for a bill that went out: it goes on saying what the customer has
- * read, whatever its works and materials are called by now. Of a material that it bills just as much of, a
- * customer who has agreed has settled the price, whatever a corrected receipt makes of its cost, and nobody is told
- * of a few roubles; but none is settled where it went out at 0 ₽, because its receipt was still to come, or at more
- * than twice its cost or less than half, by a digit too many or too few. Where they have agreed on the sum, only other
- * work is news, and all material stays as it was billed.
+ * read, whatever its works and materials are called by now. The price of a material stays, too, unless its own
+ * purchases make another one; a customer who has agreed has settled it whatever they do, and nobody is told of a few
+ * roubles. But none is settled where it went out at 0 ₽, because its receipt was still to come, or at more than twice its
+ * cost or less than half, by a digit too many or too few. Where they have agreed on the sum, only other work is news, and
+ * all material stays as it was billed.
  */
 export function asSent(
   fact: readonly ReportLine[],
   sent: readonly ReportLine[],
-  {isAgreed, isEdited}: {isAgreed: boolean; isEdited: boolean},
+  {isAgreed, isEdited, pricedAnew}: SentState,
 ): ReportLine[] {
   const before = groupBy(
     sent.filter(line => line.qty_fact > 0),
@@ -89,25 +96,27 @@ export function asSent(
     const isPriced = earlier.every(line => line.price_fact > 0 || line.price_billed > 0);
     const isSlip =
       !isSmallChange && earlier.some(({price_fact: was}) => isFarOff(was, first.price_fact));
+    const hadCost = earlier.every(line => line.price_fact > 0);
+    const isNoNews = isSmallChange || (hadCost && !pricedAnew.has(first.source_id));
     // A tool costs the object but a share of the price that is billed.
-    const isPriceAgreed = (isAgreed || (isSmallChange && !first.reusable)) && isPriced;
+    const isPriceAgreed = (isAgreed || (isNoNews && !first.reusable)) && isPriced;
     const isSettled = isPriceAgreed && !isSlip && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
     // A line from stock can be taken back with its own write-offs, so it stays apart.
     if (isSame && !first.stock) return earlier.flatMap(line => asRecorded(line, first.price_base));
     const pairs = pairLines(own, earlier);
-    const keepsPrice = isSame && isSettled && own.length === earlier.length;
     return own.map(line => {
-      const was = pairs.get(line) ?? earlier.find(({source_id}) => source_id === line.source_id);
+      const pair = pairs.get(line);
+      const was = pair ?? earlier.find(({source_id}) => source_id === line.source_id);
       if (!was) return line;
-      const {name, unit, qty_fact: qty, price_fact: price} = was;
-      const figures = {qty_fact: qty, price_fact: price, qty_billed: qty, price_billed: price};
+      const {name, unit, price_fact: price} = was;
+      const keepsPrice = isSettled && pair !== undefined && price > 0;
       // What is asked for a tool changes with its card; only a corrected receipt is news for the bill.
       const isToolAsSent = line.reusable && (isPriceAgreed || line.price_fact === price);
       return {
         ...line,
         ...{name, unit},
-        ...(keepsPrice && figures),
+        ...(keepsPrice && {price_fact: price, price_billed: price}),
         ...(isToolAsSent && {price_billed: was.price_billed}),
       };
     });

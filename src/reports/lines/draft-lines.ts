@@ -41,6 +41,7 @@ import {isDeletedBefore} from '#/ledger/bills/held-work';
 import {recordedMaterial, withoutIncluded} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
+import {materialPricedAnew} from '#/ledger/bills/priced-anew';
 import {pricesOfRooms, recordedPricesOn} from '#/ledger/bills/room-prices';
 import {linesAfter, linesInRooms, linesStoredAt, storedLines} from '#/ledger/bills/stored-lines';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
@@ -254,7 +255,8 @@ function ofRecords(
   const known = identified(stored.map(shownAgain), recorded);
   const isEdited =
     isAgreed && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.edited_at)));
-  const fact = isSent ? asSent(recorded, known, {isAgreed, isEdited}) : recorded;
+  const pricedAnew = isSent ? materialPricedAnew(db, objectId, storedAt ?? '') : new Set<string>();
+  const fact = isSent ? asSent(recorded, known, {isAgreed, isEdited, pricedAnew}) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const before = unsaved?.change(known) ?? known;
