@@ -31,6 +31,8 @@ export interface ReportPayment {
   isAhead?: boolean;
   /** The last payment that went into it, where that paid other bills as well. */
   withOthers?: Money;
+  /** What the text that went out with it says that he has paid of it. */
+  told?: Money;
 }
 
 /** For queries over reports: one on an owner's object is a crew member's to him. */
@@ -42,6 +44,9 @@ const isCounted = and(
   isNotNull(reports.sent_at),
   or(isNotNull(reports.accepted_at), isToCustomer),
 );
+
+/** Another device may have sent it anew since its words were stored. */
+const isOfThisVersion = sql`json_extract(${reports.sent_words}, '$.sent_at') = ${reports.sent_at}`;
 
 /** When the report last took its present form: of two that share a day, the later one counts. */
 const lastSent = sql<string>`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
@@ -135,13 +140,14 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
   const unheard = reportsOfEarlierAccounts(db, objectIds);
   return new Map(
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
-      const {sum: covered, at, last} = paid.get(id) ?? UNPAID;
+      const {sum: covered, at, last, told} = paid.get(id) ?? UNPAID;
       const isAhead = covered > 0 && sent_at !== null && at < sent_at;
       const isPaid = covered > 0 && isRounding(billed - covered);
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
       const marks = {...(unheard.has(id) && {unheard: true}), ...(isAhead && {isAhead})};
       const paidWith = last > covered && {withOthers: last};
-      return [id, {status, billed, paid: covered, ...marks, ...paidWith}];
+      const named = told > 0 && {told};
+      return [id, {status, billed, paid: covered, ...marks, ...paidWith, ...named}];
     }),
   );
 }
@@ -204,9 +210,11 @@ interface Paid {
   at: string;
   /** What that payment came to, with what it paid of other bills. */
   last: Money;
+  /** What the text that went out with the bill says of it. */
+  told: Money;
 }
 
-const UNPAID: Paid = {sum: 0, at: '', last: 0};
+const UNPAID: Paid = {sum: 0, at: '', last: 0, told: 0};
 
 /** What the customers have paid of each bill in force, by its id. */
 function paidBills(
@@ -214,13 +222,25 @@ function paidBills(
   counted: ReadonlyMap<string, readonly CountedReport[]>,
 ): Map<string, Paid> {
   const payments = groupBy(customerPayments(db, [...counted.keys()]), ({object_id}) => object_id!);
+  const told = toldPayments(db, [...counted.keys()]);
   return new Map(
     [...counted].flatMap(([objectId, bills]) => {
       const inForce = new Set(reportsInForce(bills));
       const oldestFirst = bills.filter(bill => inForce.has(bill));
-      return [...allocatePayments(oldestFirst, payments.get(objectId) ?? [])];
+      return [...allocatePayments(oldestFirst, payments.get(objectId) ?? [], told)];
     }),
   );
+}
+
+/** How much of each bill its text has called paid. */
+function toldPayments(db: Database, objectIds: readonly string[]): Map<string, Money> {
+  const told = sql<Money>`${reports.sent_words} ->> 'paid'`;
+  const rows = db
+    .select({id: reports.id, told})
+    .from(reports)
+    .where(and(isOneOf(reports.object_id, objectIds), isOfThisVersion, sql`${told} > 0`))
+    .all();
+  return new Map(rows.map(row => [row.id, row.told]));
 }
 
 type CustomerPayment = Pick<
@@ -239,37 +259,50 @@ function customerPayments(db: Database, objectIds: readonly string[]): CustomerP
 }
 
 /**
- * A payment made for a report pays it first; everything else pays the oldest reports. The kopecks by which a round sum
- * misses a bill are settled with it, and the next one begins at nothing.
+ * A payment made for a report pays it first; everything else pays what the customer was told that he has paid of a report,
+ * and then the oldest ones. The kopecks by which a round sum misses a bill are settled with it, and the next one begins
+ * at nothing.
  */
 function allocatePayments(
   oldestFirst: readonly CountedReport[],
   payments: readonly CustomerPayment[],
+  toldPaid: ReadonlyMap<string, Money>,
 ): Map<string, Paid> {
   const paid = new Map<string, Paid>(
-    oldestFirst.map(({id, totalBilled}) => [id, {...UNPAID, sum: Math.min(0, totalBilled)}]),
+    oldestFirst.map(({id, totalBilled}) => {
+      return [id, {...UNPAID, sum: Math.min(0, totalBilled), told: toldPaid.get(id) ?? 0}];
+    }),
   );
-  /** Gives what is left of the amount. */
-  const pay = (bills: readonly CountedReport[], amount: Money, at: string): Money => {
-    let left = amount;
-    for (const {id, totalBilled} of bills) {
-      const before = paid.get(id)!;
-      const rest = totalBilled - before.sum;
-      if (isRounding(rest)) continue;
+  const whole = ({totalBilled}: CountedReport) => totalBilled;
+  const told = ({id, totalBilled}: CountedReport) => Math.min(totalBilled, paid.get(id)!.told);
+  /** Pays each up to that much, and gives what is left of the payment. */
+  const pay = (
+    bills: readonly CountedReport[],
+    {amount, created_at}: Pick<CustomerPayment, 'amount' | 'created_at'>,
+    upTo = whole,
+    left = amount,
+  ): Money => {
+    for (const bill of bills) {
+      if (left <= 0) break;
+      const before = paid.get(bill.id)!;
+      const rest = upTo(bill) - before.sum;
+      if (rest < 0 || isRounding(rest)) continue;
       const share = Math.min(left, rest);
-      paid.set(id, {sum: before.sum + share, at: [before.at, at].sort()[1]!, last: amount});
+      const at = [before.at, created_at].sort()[1]!;
+      paid.set(bill.id, {...before, sum: before.sum + share, at, last: amount});
       left -= share;
       if (isRounding(left)) return 0;
     }
     return left;
   };
   const givenBack = [...paid.values()].map(({sum}) => ({amount: -sum, created_at: UNPAID.at}));
-  const untied = payments.map(({report_id, amount, created_at}) => {
-    const bills = oldestFirst.filter(({id}) => id === report_id);
-    return {amount: pay(bills, amount, created_at), created_at};
+  const untied = payments.map(payment => {
+    const bills = oldestFirst.filter(({id}) => id === payment.report_id);
+    return {...payment, amount: pay(bills, payment)};
   });
-  for (const {amount, created_at} of [...givenBack, ...untied]) {
-    if (amount > 0) pay(oldestFirst, amount, created_at);
+  for (const payment of [...givenBack, ...untied]) {
+    const left = pay(oldestFirst, payment, told);
+    pay(oldestFirst, payment, whole, left);
   }
   return paid;
 }
@@ -279,8 +312,7 @@ export const isAllButPaid = ({billed, paid}: ReportPayment): boolean =>
   paid > 0 && !isWorthReminding(billed - paid);
 
 /** Whether the customer had agreed to a version before the present one. */
-const hadAgreed = sql`json_extract(${reports.sent_words}, '$.had_agreed') = 1
-  and json_extract(${reports.sent_words}, '$.sent_at') = ${reports.sent_at}`;
+const hadAgreed = sql`json_extract(${reports.sent_words}, '$.had_agreed') = 1 and ${isOfThisVersion}`;
 
 /** Whether he has accepted a sent report or paid it, in this version or before: then its prices are settled. */
 export function hasAgreedTo(db: Database, objectId: string, id: string): boolean {

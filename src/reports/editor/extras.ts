@@ -122,13 +122,13 @@ export function paidBeyondBills(db: Database, objectId: string, day?: string): M
 
 /**
  * What comes off a bill: that part of it which the customer has paid, and what he has paid beyond his bills. Nothing
- * while another one is open, for only he knows which of them he paid.
+ * while another one is open, for only he knows which of them he paid, unless this one has told him so already.
  */
 export function alreadyPaid(db: Database, {id, object_id}: {id: string; object_id: string}): Money {
-  const {billed, paid} = reportPayments(db, object_id).get(id)!;
+  const {billed, paid, told} = reportPayments(db, object_id).get(id)!;
   const beyond = paidBeyondBills(db, object_id);
   const isAnotherOpen = isWorthReminding(kopecks(paid - billed - beyond));
-  return isAnotherOpen ? 0 : kopecks(paid + Math.max(0, beyond));
+  return isAnotherOpen && !told ? 0 : kopecks(paid + Math.max(0, beyond));
 }
 
 /** What the customer has paid on the object in these days, the latest first. */

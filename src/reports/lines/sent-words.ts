@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import type {reports} from '#/db/schema/records';
 import {getSetting} from '#/db/settings';
-import type {ReportModel} from '#/domain';
+import type {Money, ReportModel} from '#/domain';
 import {hasAgreedTo} from '#/ledger/bills/billing';
 import {earlierComments} from '#/ledger/bills/link-comments';
 import {getObject} from '#/ledger/objects/objects';
@@ -25,14 +25,16 @@ export function reportParties(
 
 /**
  * What the row of a report keeps of the version before: whether the customer had agreed to it, as its prices stay
- * settled until he accepts this one, and what he has written. Another device may have sent it anew since `sent_at`.
+ * settled until he accepts this one, and what he has written; and what this one tells him that he has `paid`. Another
+ * device may have sent it anew since `sent_at`.
  */
 export function wordsToStore(
   db: Database,
   report: typeof reports.$inferSelect,
   sent_at: string,
+  paid?: Money,
 ): string {
   const {id, object_id} = report;
   const had_agreed = report.sent_at !== null && hasAgreedTo(db, object_id, id);
-  return JSON.stringify({sent_at, had_agreed, comments: earlierComments(report)});
+  return JSON.stringify({sent_at, had_agreed, comments: earlierComments(report), paid});
 }

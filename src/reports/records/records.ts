@@ -19,6 +19,7 @@ import {
   toIsoDate,
   visibleLines,
 } from '#/domain';
+import {reportPayments} from '#/ledger/bills/billing';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
@@ -37,6 +38,8 @@ export interface ReportContent {
   lines: readonly ReportLine[];
   /** When the lines were read from the books, if that was before they are written. */
   readAt?: string;
+  /** What the text for the customer says that he has paid. */
+  toldPaid?: Money | undefined;
 }
 
 const REPORT_GONE = 'Отчёт не найден - возможно, удалён';
@@ -419,7 +422,11 @@ export function saveSentEdits(
     const known = withExpenses(tx, report, periodOf(report), lines, readAt);
     const totals = writeLines(tx, id, known, deps);
     const isOther = storedText(tx, id) !== before;
-    const edit = isOther && {edited_at: readAt, sent_words: wordsToStore(tx, report, sent_at)};
+    const words = () => {
+      const {told} = reportPayments(tx, report.object_id).get(id)!;
+      return wordsToStore(tx, report, sent_at, told);
+    };
+    const edit = isOther && {edited_at: readAt, sent_words: words()};
     saveReport(tx, id, {...totals, ...edit}, deps);
   });
 }

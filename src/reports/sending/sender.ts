@@ -14,7 +14,7 @@ import {
 } from '#/reports/session/questions';
 import type {SeenReport} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
-import {billedModel} from '#/reports/session/transitions';
+import {billedModel, namedPayment} from '#/reports/session/transitions';
 import type {AcceptanceSheet} from './acceptance';
 import {verbalAcceptance} from './acceptance';
 import type {ReportFormat, SentVersion} from './sent-reports';
@@ -85,7 +85,10 @@ export function reportSender(steps: SendingSteps): ReportSender {
   function ready({session, readAt, period, overlap}: PressedReport): ReadyReport | null {
     const model = billedModel(session);
     if (busy || !period || !model) return null;
-    if (!overlap) return {content: {period, lines: storedForm(session), readAt}, model};
+    if (!overlap) {
+      const toldPaid = namedPayment(session);
+      return {content: {period, lines: storedForm(session), readAt, toldPaid}, model};
+    }
     tellOverlap(steps.ask, overlap, id => steps.openReport(id));
     return null;
   }

@@ -61,7 +61,7 @@ function retireLink(tx: Database, report: Report, deps: ServiceDeps): number | n
 export function sendInTx(
   tx: Database,
   id: string,
-  {period: chosen, lines, readAt, format, keepAccepted = false}: SentVersion,
+  {period: chosen, lines, readAt, toldPaid, format, keepAccepted = false}: SentVersion,
   deps: ServiceDeps,
 ): void {
   const report = liveReport(tx, id);
@@ -80,6 +80,8 @@ export function sendInTx(
   retireLink(tx, report, deps);
   const sent_at = readAt ?? deps.now();
   const known = withExpenses(tx, report, period, lines, sent_at);
+  // A workbook goes out without the text.
+  const told = format === 'excel' || format === 'verbal' ? undefined : toldPaid;
   const totals = writeLines(tx, id, known, deps);
   const isStillAccepted = keepAccepted && report.accepted_at !== null;
   const version = {
@@ -88,7 +90,7 @@ export function sendInTx(
     ...totals,
     sent_at,
     // The owner of a crew object gets its records, and no bill.
-    sent_words: toOwner ? null : wordsToStore(tx, report, sent_at),
+    sent_words: toOwner ? null : wordsToStore(tx, report, sent_at, told),
     edited_at: null,
     format,
     ...(!isStillAccepted && NOT_ACCEPTED),
@@ -111,13 +113,13 @@ export function sendReport(
 export function sendAndAccept(
   db: Database,
   id: string,
-  {period, lines, readAt, format}: SentVersion,
+  version: Omit<SentVersion, 'keepAccepted'>,
   deps: ServiceDeps,
   acceptedBy: string = MANUAL_ACCEPT,
   date?: string,
 ): void {
   db.transaction(tx => {
-    sendInTx(tx, id, {period, lines, readAt, format}, deps);
+    sendInTx(tx, id, {...version, keepAccepted: false}, deps);
     acceptReport(tx, id, deps, acceptedBy, date);
   });
 }

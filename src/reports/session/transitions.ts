@@ -183,10 +183,19 @@ function composedText(session: ReportSession): string {
   return billed ? customerText(billed, session.paid) : '';
 }
 
+const lineOfPayment = (session: ReportSession) =>
+  paidLine(billedModel(session)?.total ?? 0, session.paid);
+
 /** What the text for the customer leaves out of his payments: he would pay an advance twice. */
 export function unnamedPayment(session: ReportSession): string | null {
-  const line = paidLine(billedModel(session)?.total ?? 0, session.paid);
+  const line = lineOfPayment(session);
   return line && !introText(session).split('\n').includes(line) ? line : null;
+}
+
+/** How much of the bill it calls paid. */
+export function namedPayment(session: ReportSession): Money | undefined {
+  const isNamed = lineOfPayment(session) && !unnamedPayment(session);
+  return isNamed ? Math.min(session.paid, billedModel(session)!.total) : undefined;
 }
 
 /** Sums beyond all money can be typed, but neither shown nor stored. */
