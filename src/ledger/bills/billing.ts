@@ -33,6 +33,8 @@ export interface ReportPayment {
   withOthers?: Money;
   /** What the text that went out with it says that he has paid of it. */
   told?: Money;
+  /** What that text asks for, where another bill or a corrected payment leaves something else to pay. */
+  asked?: Money;
 }
 
 /** For queries over reports: one on an owner's object is a crew member's to him. */
@@ -129,6 +131,7 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
     .select({
       id: reports.id,
       sent_at: reports.sent_at,
+      edited_at: reports.edited_at,
       accepted_at: reports.accepted_at,
       billed: reports.total_billed,
     })
@@ -139,14 +142,16 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
   const paid = paidBills(db, countedReportsByObject(db, objectIds));
   const unheard = reportsOfEarlierAccounts(db, objectIds);
   return new Map(
-    rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
-      const {sum: covered, at, last, told} = paid.get(id) ?? UNPAID;
+    rows.map(({id, sent_at, edited_at, accepted_at, billed}): [string, ReportPayment] => {
+      const {sum: covered, at, last, told, since} = paid.get(id) ?? UNPAID;
       const isAhead = covered > 0 && sent_at !== null && at < sent_at;
       const isPaid = covered > 0 && isRounding(billed - covered);
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
       const marks = {...(unheard.has(id) && {unheard: true}), ...(isAhead && {isAhead})};
       const paidWith = last > covered && {withOthers: last};
-      const named = told > 0 && {told};
+      const isOther = isWorthReminding(told - covered) || isWorthReminding(covered - since - told);
+      const asked = isOther && edited_at === null && {asked: kopecks(billed - told)};
+      const named = told > 0 && {told, ...asked};
       return [id, {status, billed, paid: covered, ...marks, ...paidWith, ...named}];
     }),
   );
@@ -212,9 +217,11 @@ interface Paid {
   last: Money;
   /** What the text that went out with the bill says of it. */
   told: Money;
+  /** What was entered after that. */
+  since: Money;
 }
 
-const UNPAID: Paid = {sum: 0, at: '', last: 0, told: 0};
+const UNPAID: Paid = {sum: 0, at: '', last: 0, told: 0, since: 0};
 
 /** What the customers have paid of each bill in force, by its id. */
 function paidBills(
@@ -289,7 +296,8 @@ function allocatePayments(
       if (rest < 0 || isRounding(rest)) continue;
       const share = Math.min(left, rest);
       const at = [before.at, created_at].sort()[1]!;
-      paid.set(bill.id, {...before, sum: before.sum + share, at, last: amount});
+      const since = before.since + (created_at > bill.sentAt ? share : 0);
+      paid.set(bill.id, {...before, sum: before.sum + share, at, last: amount, since});
       left -= share;
       if (isRounding(left)) return 0;
     }
@@ -326,13 +334,14 @@ type SentForm = Pick<
   'format' | 'edited_at' | 'accepted_at' | 'link_id'
 >;
 
-/** Whether the customer was sent a version before the present one, and has agreed to no other since. */
+/** Whether the customer was sent a version that asks for something else, and has agreed to no other since. */
 export function holdsEarlierVersion(
   {format, edited_at, accepted_at, link_id}: SentForm,
   payment?: ReportPayment | null,
 ): boolean {
-  if (edited_at === null || payment?.status === 'draft' || format === 'verbal') return false;
+  if (payment?.status === 'draft' || format === 'verbal') return false;
   if (payment && isAllButPaid(payment) && !payment.isAhead) return false;
+  if (edited_at === null) return payment?.asked !== undefined;
   // A link goes on showing what it was made for.
   return link_id !== null || accepted_at === null || accepted_at <= edited_at;
 }

@@ -53,6 +53,8 @@ export interface ReportChange {
   lines?: string;
   /** It follows the books again, and has yet to go out. */
   isSaved?: boolean;
+  /** What the customer's copy asks for, and what is left to pay, where only that has changed. */
+  due?: {asked: Money; rest: Money};
   /** The days of another bill, which has some of them in common. */
   sentBeside?: Period;
 }
@@ -114,12 +116,16 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     return {report, held, isOtherWork, isChanged, isSettled: isPriceForAll(held, recorded)};
   });
   const open = compared.filter(({report, isSettled}) => sent.includes(report) && !isSettled);
+  const payments = reportPayments(db, objectId);
   return open.flatMap(({report, held, isOtherWork, isChanged}): ReportChange[] => {
     // Its lines are still to come from another device.
     if (held.length === 0 && report.total_fact > 0) return [];
     const {id, total_billed: inReport} = report;
     const same = {id, period: periodOf(report), inReport, now: inReport};
-    const saved = isHeldEarlier(db, report) ? [{...same, isSaved: true}] : [];
+    const payment = payments.get(id)!;
+    const {asked, billed, paid} = payment;
+    const due = asked !== undefined && {due: {asked, rest: kopecks(billed - paid)}};
+    const saved = holdsEarlierVersion(report, payment) ? [{...same, isSaved: true, ...due}] : [];
     // What it charges of earlier days follows their records and their bills, too.
     const isOtherBefore =
       held.some(({kind, qty_fact}) => kind !== 'extra' && qty_fact === 0) &&
@@ -159,10 +165,6 @@ export function billsToMend(db: Database, objectId: string): ReportChange[] {
 export function isOnlyCopy(db: Database, id: string, lines: readonly ReportLine[]): boolean {
   return isCopy(db, id, lines) && changedReports(db, liveReport(db, id).object_id, id).length === 0;
 }
-
-const isHeldEarlier = (db: Database, report: Report): boolean =>
-  report.edited_at !== null &&
-  holdsEarlierVersion(report, reportPayments(db, report.object_id).get(report.id));
 
 const readAt = ({edited_at, sent_at}: Report): string => edited_at ?? sent_at!;
 
@@ -284,6 +286,13 @@ export function changeTexts(change: ReportChange): {title: string; note: string}
     return {
       title: `За ${formatPeriod(change.period)} отправлено два отчёта`,
       note: `Второй - за ${formatPeriod(change.sentBeside)}. Общие дни заказчик оплачивает один раз: отмените отправку лишнего. До этого долг посчитан только по последнему и может быть неверным.`,
+    };
+  }
+  if (change.due) {
+    const {asked, rest} = change.due;
+    return {
+      title: `В отчёте за ${formatPeriod(change.period)} прежняя сумма к оплате`,
+      note: `У заказчика указано ${formatRub(asked)}, а осталось ${formatRub(rest)} - отправьте новую версию.`,
     };
   }
   if (change.isSaved) {

@@ -24,6 +24,7 @@ export interface ReportListItem {
   accepted_by: string | null;
   accepted_at: string | null;
   edited: boolean;
+  asked?: Money | undefined;
   /** What it would bill now, where the books have changed since and ask for a new version; the list finds out later. */
   anew?: Money;
   /** A draft again, since the owner of a crew's object has given it back. */
@@ -105,6 +106,7 @@ export function listObjectReports(db: Database, objectId: string): ReportListIte
       status: payments.get(report.id)?.status ?? 'draft',
       paid: payments.get(report.id)?.paid ?? 0,
       unheard: payments.get(report.id)?.unheard,
+      asked: payments.get(report.id)?.asked,
       at: report.sent_at ?? report.updated_at,
       accepted_by: report.accepted_by,
       accepted_at: report.accepted_at,

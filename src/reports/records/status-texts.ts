@@ -58,6 +58,12 @@ export const resendAdvice = (billed: Money, resend: string): string =>
 
 const RESEND = 'отправьте новую версию';
 
+/** What is wrong with the version that the customer has. */
+export const earlierVersionNote = ({asked}: Pick<ReportPayment, 'asked'>): string =>
+  asked === undefined
+    ? 'изменён после отправки'
+    : `у заказчика указано к оплате ${formatRub(asked)}`;
+
 /** A report in one line, for lists. */
 export function reportNote(report: ReportListItem): string {
   const {status, format, billed, at, edited, anew} = report;
@@ -68,7 +74,7 @@ export function reportNote(report: ReportListItem): string {
     format === 'brigade' && status === 'sent'
       ? 'ждёт приёмки владельцем - ещё не долг'
       : owedNote(report, billed),
-    edited && `изменён после отправки - ${resendAdvice(billed, RESEND)}`,
+    edited && `${earlierVersionNote(report)} - ${resendAdvice(billed, RESEND)}`,
     !edited && anew !== undefined && `учёт изменился - ${resendAdvice(anew, RESEND)}`,
   ]
     .filter(Boolean)

@@ -255,10 +255,12 @@ function sentNotes(
     });
   }
   if (holdsEarlierVersion(head, payment)) {
-    notes.push({
-      text: `Изменён после отправки - заказчику ушла прежняя версия. ${head.total_billed === 0 ? 'Отмените отправку.' : 'Отправьте новую.'}`,
-      warning: true,
-    });
+    const advice = head.total_billed === 0 ? 'Отмените отправку.' : 'Отправьте новую.';
+    const text =
+      payment?.asked === undefined
+        ? `Изменён после отправки - заказчику ушла прежняя версия. ${advice}`
+        : `У заказчика указано к оплате ${formatRub(payment.asked)}. Отправьте новую версию.`;
+    notes.push({text, warning: true});
   }
   return notes;
 }

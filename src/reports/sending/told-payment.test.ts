@@ -4,7 +4,8 @@ import {reportPayments} from '#/ledger/bills/billing';
 import {createCashOp} from '#/ledger/money/cash';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {startLines} from '#/reports/lines/draft-lines';
-import {createReport} from '#/reports/records/records';
+import {changedReports, changeTexts, draftToStore} from '#/reports/lines/report-changes';
+import {createReport, liveReport, saveSentEdits} from '#/reports/records/records';
 import {openReportDesk} from '#/reports/session/task-runner';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {quietScreen} from '../../../tests/books/report-screen';
@@ -51,13 +52,24 @@ function openFloor(paid: number, more: number) {
   const first = bill(100, '2026-04-01');
   const second = bill(more, '2026-04-02');
   deps.at('2026-04-03T09:00:00.000Z');
-  const correctFirst = (qty: number) => {
+  const correctWork = (qty: number) => {
     const items = [{object_work_id: floor, qty, price: 450_00}];
     const corrected = {object_id: site, work_date: '2026-04-01', items, writeoffs: []};
     updateOutput(db, first.output, corrected, deps);
+  };
+  const correctFirst = (qty: number) => {
+    correctWork(qty);
     return send(first.id);
   };
-  return {...books, first, second, pay, send, correctFirst};
+  const saveFirst = (qty: number) => {
+    correctWork(qty);
+    saveSentEdits(db, first.id, draftToStore(db, liveReport(db, first.id)), deps);
+  };
+  const toMend = () =>
+    changedReports(db, site).map(change => {
+      return Object.values(changeTexts(change)).join('. ').replaceAll('\u00a0', ' ');
+    });
+  return {...books, first, second, pay, send, correctFirst, saveFirst, toMend};
 }
 
 describe('a new version of a bill that has named a payment', () => {
@@ -76,5 +88,37 @@ describe('a new version of a bill that has named a payment', () => {
     // What he reads in both is what he owes.
     expect(after).toContain(restOf(first.id));
     expect(restOf(second.id)).toBe(due);
+  });
+});
+
+describe('a bill that has named what is left to pay', () => {
+  const ASKS_TOO_MUCH =
+    'В отчёте за 02.04.2026 - 02.04.2026 прежняя сумма к оплате. У заказчика указано 13 000 ₽, а осталось 12 100 ₽ - отправьте новую версию.';
+
+  it('asks for a new version when the earlier one takes less of the advance', () => {
+    const {deps, second, correctFirst, toMend, pay, send} = openFloor(50_000_00, 40);
+    expect(second.text).toBe('Уже оплачено: 5 000 ₽, к оплате 13 000 ₽');
+    expect(toMend()).toEqual([]);
+    correctFirst(98);
+    expect(toMend()).toEqual([ASKS_TOO_MUCH]);
+    expect(send(second.id)).toBe('Уже оплачено: 5 900 ₽, к оплате 12 100 ₽');
+    expect(toMend()).toEqual([]);
+    deps.at('2026-04-04T09:00:00.000Z');
+    pay(12_000_00);
+    expect(toMend()).toEqual([]);
+  });
+
+  it('asks for one, too, when the earlier one is only saved so', () => {
+    const {saveFirst, toMend} = openFloor(50_000_00, 40);
+    saveFirst(98);
+    expect(toMend()).toContain(ASKS_TOO_MUCH);
+  });
+
+  it('asks for none once he has paid what it names, or a part of that', () => {
+    for (const amount of [13_000_00, 4_000_00]) {
+      const {pay, toMend} = openFloor(50_000_00, 40);
+      pay(amount);
+      expect(toMend()).toEqual([]);
+    }
   });
 });
