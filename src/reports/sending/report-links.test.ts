@@ -513,6 +513,29 @@ describe('on two devices of the owner', () => {
       expect(lines[0]).toEqual(lines[1]);
       expect(await opens(url)).toBe(false);
     });
+
+    it.each(['link', 'pdf'] as const)(
+      'a later edit of what went out before as a %s closes no link that was opened since',
+      async format => {
+        const {owner, second, reportId, bill, passMinute, flush, heads, opens} = await openTwo();
+        passMinute();
+        if (format === 'pdf') sendReport(owner.db, reportId, {...bill, format}, owner.deps);
+        for (const phone of [owner, second]) await phone.sync();
+        passMinute();
+        const url = await sendReportLink(owner.db, owner.client, bill, owner.deps);
+        passMinute();
+        const edited = [extraLine('Доставка', 'усл', 1, 200_00)];
+        saveSentEdits(second.db, reportId, edited, second.deps);
+        const order = first === 'the other' ? [second, owner, second] : [owner, second, owner];
+        for (const phone of order) expect((await phone.sync()).kind).toBe('done');
+        for (const phone of [owner, second]) await flush(phone);
+        const asSent = {link_url: url, edited_at: null, total_billed: 100_00};
+        expect(heads()).toMatchObject([asSent, asSent]);
+        for (const {db} of [owner, second]) expect(storedLines(db, reportId)).toHaveLength(1);
+        expect(settledClashes(order[1]!.db)).toMatchObject([{entity: 'reports', id: reportId}]);
+        expect(await opens(url)).toBe(true);
+      },
+    );
   });
 
   it('a bill that both have sent on paper stays accepted', async () => {

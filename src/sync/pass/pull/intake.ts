@@ -67,7 +67,7 @@ function isSameEdit(db: Database, record: RemoteRecord): boolean {
   const local = waitingState(db, record);
   const data = Object.entries(record.data).filter(([field]) => !FOLLOWING.includes(field));
   const isSame = local !== null && isAlike({...record, data: Object.fromEntries(data)}, local);
-  return isSame && !hasUnsentLines(db, record);
+  return isSame && !hasUnsentLines(db, record.id);
 }
 
 /** Nobody has to decide what a correction there and one here have made of a later record. */

@@ -68,7 +68,7 @@ export function waitingState(tx: Database, {entity, id}: RecordName): WireRecord
 }
 
 /** A report's lines are replaced as a whole: where two phones have done so, both sets would stand. */
-export function hasUnsentLines(db: Database, {id}: RecordName): boolean {
+export function hasUnsentLines(db: Database, id: string): boolean {
   const waiting = db.values(sql`
     SELECT 1 FROM report_lines CROSS JOIN _team_dirty
     WHERE report_id = ${id} AND entity = 'report_lines' AND record_id = report_lines.id LIMIT 1`);

@@ -48,17 +48,28 @@ const holdsAllOf = (one: Report, other: Report): boolean =>
   );
 
 /**
+ * Whether the version that went out last did so from here. While its link is open the customer reads it there, so a
+ * later edit of the one before it gives way. Null where it has no such link.
+ */
+function isLinkedLastHere(tx: Database, here: Report, there: Report): boolean | null {
+  // One that isn't sent may have been taken back.
+  if (!here.sent_at || !there.sent_at || here.sent_at === there.sent_at) return null;
+  const isHere = here.sent_at > there.sent_at;
+  const last = isHere ? here : there;
+  return last.link_status === 'active' && !isBeingWithdrawn(tx, last) ? isHere : null;
+}
+
+/**
  * Both devices have sent the same bill, and one by a link or with an acceptance that the other lacks: whether that is
  * this one. It stands, as on one device, where a further copy changes nothing. Null where neither goes before.
  */
-export function holdsMoreHere(
+function holdsMoreHere(
   tx: Database,
-  record: RemoteRecord,
+  here: Report,
+  there: Report,
   theirLines: readonly RemoteRecord[],
 ): boolean | null {
-  const here = record.deleted ? null : getReportHead(tx, record.id);
-  const there = record.data as unknown as Report;
-  if (!here || !isHeld(there)) return null;
+  if (!isHeld(there)) return null;
   const isHere = holdsAllOf(here, there);
   if (isHere === holdsAllOf(there, here) || isBeingWithdrawn(tx, isHere ? here : there))
     return null;
@@ -66,9 +77,21 @@ export function holdsMoreHere(
   const isSame =
     here.period_from === there.period_from &&
     here.period_to === there.period_to &&
-    isCopy(tx, record.id, lines) &&
-    hasUnsentLines(tx, record);
+    isCopy(tx, here.id, lines) &&
+    hasUnsentLines(tx, here.id);
   return isSame ? isHere : null;
+}
+
+/** Whether this device's version of a bill stands for what the customer has of it; null where that decides nothing. */
+export function isHeldFromHere(
+  tx: Database,
+  record: RemoteRecord,
+  theirLines: readonly RemoteRecord[],
+): boolean | null {
+  const here = record.deleted ? null : getReportHead(tx, record.id);
+  const there = record.data as unknown as Report;
+  if (!here) return null;
+  return isLinkedLastHere(tx, here, there) ?? holdsMoreHere(tx, here, there, theirLines);
 }
 
 function linksOf(tx: Database, ids: readonly string[]): Map<string, number | null> {

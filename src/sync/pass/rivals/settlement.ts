@@ -19,7 +19,7 @@ import {
 } from './deleted-objects';
 import type {Change} from './later-change';
 import {isLater, waitingState} from './later-change';
-import {holdsMoreHere} from './rival-links';
+import {isHeldFromHere} from './rival-links';
 import type {RivalVersions} from './rival-versions';
 import {laterTwins} from './twins';
 
@@ -128,7 +128,7 @@ export class Settlement {
     if (this.isOutlasting(tx, arrival)) return record.deleted;
     if (record.entity !== 'reports') return isLater(here, record);
     const lines = [...this.billLines.values()].filter(({data}) => data.report_id === record.id);
-    return holdsMoreHere(tx, record, lines) ?? isLater(here, record);
+    return isHeldFromHere(tx, record, lines) ?? isLater(here, record);
   }
 
   /** The phone's state stays, and goes to the server. */
