@@ -20,6 +20,7 @@ import {placeQty} from '#/ledger/stock/places';
 import {listTrash} from '#/ledger/trash/trash';
 import {recordNow} from '#/ledger/trash/versions';
 import {teamHasOutgoing} from '#/sync/capture/state';
+import type {SettledClash} from '#/sync/pass/rivals/settled-clashes';
 import {settledClashes} from '#/sync/pass/rivals/settled-clashes';
 import {diceOf} from '../../../../tests/books/random-bookkeeping';
 import {JPEG} from '../../../../tests/server/pictures';
@@ -263,11 +264,6 @@ const CASES: [Act, Act, Partial<Story>][] = [
     {output: {note: 'Санузел', total: 15000, qty: [3], used: [[3, 300]]}},
   ],
   [
-    'the price list and the work',
-    'the object of the work',
-    {output: {note: 'Санузел', total: 8000, qty: [2], used: [[2, 200]]}, moved: ['output']},
-  ],
-  [
     'the quantity bought',
     'the object of the purchase',
     {bought: [null, 1200], moved: ['out', 'purchase']},
@@ -359,6 +355,31 @@ describe.each([
       }
       expect(story(devices.phone)).toEqual(story(devices.desk));
       expect(settledClashes(devices[second].db)).toHaveLength(1);
+    },
+  );
+
+  test.each<[Act, Act, told: 'phone'[]]>([
+    ['the price list and the work', 'the object of the work', ['phone']],
+    ['the object of the work', 'the price list and the work', []],
+  ])(
+    'the phone corrects %s, the desk %s: it costs what it does there, and the owner is told',
+    async (onPhone, onDesk, told) => {
+      const {devices, acts, story} = await openDevices();
+      devices.phone.deps.at('2026-05-04T10:00:00.000Z');
+      acts[onPhone](devices.phone);
+      devices.desk.deps.at('2026-05-04T11:00:00.000Z');
+      acts[onDesk](devices.desk);
+      for (const name of [first, second, first, second]) {
+        expect(await devices[name].sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+      }
+      const output = {note: 'Санузел', total: 8000, qty: [2], used: [[2, 200]]};
+      expect(story(devices.phone)).toMatchObject({outputs: 1, output, moved: ['output']});
+      expect(story(devices.desk)).toEqual(story(devices.phone));
+      for (const name of [second, ...told]) {
+        const [{differs}] = settledClashes(devices[name].db) as [SettledClash];
+        const total = differs.find(([field]) => field === 'total')!;
+        expect(total.slice(1).sort()).toEqual([10000, 8000]);
+      }
     },
   );
 

@@ -2,9 +2,11 @@ import type {SQL} from 'drizzle-orm';
 import {eq, like, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {hasAny} from '#/db/has-rows';
-import {outputItems} from '#/db/schema/ledger';
+import {outputItems, outputs} from '#/db/schema/ledger';
 import {teamApplied} from '#/db/schema/team';
+import type {Money} from '#/domain';
 import {groupBy, totalQty} from '#/domain';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseLine} from '#/ledger/buying/purchases';
@@ -248,10 +250,34 @@ function joinedSaying(
 const sayingsOf = (tx: Database, content: Content, {entity, old, stands, gives}: Versions) =>
   [old, stands, gives].map(id => sayingOf(tx, content, {entity, id})) as [Saying, Saying, Saying];
 
+/** By work, also of a version that has gone. */
+const pricesIn = (tx: Database, outputId: string) =>
+  new Map(
+    tx.values<[string, Money]>(sql`
+      SELECT work_type_id, item.price
+      FROM output_items item JOIN object_works work ON work.id = object_work_id
+      WHERE output_id = ${outputId}`),
+  );
+
+/**
+ * Whether one version has corrected a price, and the other has taken the work to another object, where it costs what it
+ * does there.
+ */
+export function leavesPrice(tx: Database, {entity, old, stands, gives}: Versions): boolean {
+  if (entity !== 'outputs') return false;
+  const placeOf = (id: string) => findRow(tx, outputs, id)?.object_id;
+  const [stayed, moved] = placeOf(stands) === placeOf(old) ? [stands, gives] : [gives, stands];
+  if (placeOf(stayed) === placeOf(moved)) return false;
+  const others = [old, moved].map(id => pricesIn(tx, id));
+  return [...pricesIn(tx, stayed)].some(([work, price]) =>
+    others.every(prices => prices.has(work) && prices.get(work) !== price),
+  );
+}
+
 /** Whether the version that stands has all that was corrected in the other one. */
 export function saysAll(tx: Database, versions: Versions): boolean {
   const content = CONTENTS[versions.entity];
-  if (!content) return false;
+  if (!content || leavesPrice(tx, versions)) return false;
   const [before, ours, theirs] = sayingsOf(tx, content, versions);
   const their = {...theirs, ...untouched(tx, versions, before, versions.gives, theirs)};
   return Object.keys({...before, ...their}).every(field => {

@@ -19,7 +19,7 @@ import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followHeirs, followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {isMadeHere, knownOf, setVersions} from '#/sync/pass/versions';
 import type {Correction} from './both-versions';
-import {correctionOf, saysAll} from './both-versions';
+import {correctionOf, leavesPrice, saysAll} from './both-versions';
 import type {Change} from './later-change';
 import {carriesNothing} from './later-change';
 import {restoreAskedQty, retireVersions} from './retired-versions';
@@ -158,10 +158,11 @@ export class RivalVersions {
     const losing = (isSettledHere ? [] : loser.standing).filter(id => !staying.includes(id));
     const [stands, gives] = [staying[0], losing[0]];
     const isPair = !joinsHere && !joinsThere && losing.length === 1 && staying.length === 1;
-    const correct =
-      mayJoin && isPair ? correctionOf(tx, {entity, old, stands: stands!, gives: gives!}) : null;
+    const pair = mayJoin && isPair ? {entity, old, stands: stands!, gives: gives!} : null;
+    const correct = pair && correctionOf(tx, pair);
     if (correct) this.pairs.push({rivals, lost: gives!, at: winner.at, correct});
-    else if (mayJoin && !areAlike) this.tell(tx, record);
+    const isWhole = correct && !leavesPrice(tx, pair);
+    if (mayJoin && !areAlike && !isWhole) this.tell(tx, record);
     const overruled = isSent ? overruledHere(tx, record, here, there) : null;
     if (overruled) this.tell(tx, record, overruled);
     if (entity === 'purchases' && losing.length > 0) {
