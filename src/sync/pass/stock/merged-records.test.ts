@@ -132,3 +132,30 @@ test.each([
     }
   },
 );
+
+test.each(['phone', 'desk'])(
+  'two cards that each device has joined into the other one cost the same on both: the %s sends first',
+  async first => {
+    const phone = await openPhone();
+    const {cable, double, buy, later, meet} = phone;
+    buy(cable, 25, 480_00);
+    buy(double, 10, 50_00);
+    const desk = await phone.secondPhone();
+    await meet(phone, desk);
+    later();
+    mergeMaterials(phone.db, cable, double, phone.deps);
+    later(desk);
+    mergeMaterials(desk.db, double, cable, desk.deps);
+    await meet(...(first === 'phone' ? [phone, desk] : [desk, phone]));
+    const cards = ({db}: Device) =>
+      [cable, double].map(id => {
+        const {stock_qty, avg_price} = getMaterialOrThrow(db, id);
+        return [stock_qty, avg_price];
+      });
+    expect(cards(phone)).toEqual([
+      [10, 50_00],
+      [25, 480_00],
+    ]);
+    expect(cards(desk)).toEqual(cards(phone));
+  },
+);

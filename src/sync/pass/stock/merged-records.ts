@@ -16,6 +16,7 @@ import {isRestoredId, originalsOf} from '#/ledger/trash/restored-ids';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {literal} from '#/sync/capture/statements';
 import {MOVES_STOCK} from './object-stock';
+import {noteReceived} from './received-prices';
 
 // On which card a record was entered, where in the order, and when it got its price, doesn't travel. Without
 // it a correction would mix what two cards or two weeks cost, here and then on every device. The capture is
@@ -39,10 +40,14 @@ export function followMerges(
       coalesce((SELECT deleted_at FROM materials WHERE id = here.material_id), record.value ->> 2) AS at
     FROM json_each(${JSON.stringify(cards)}) record JOIN ${table} here ON here.id = record.value ->> 0
     WHERE here.material_id <> record.value ->> 1`);
-  for (const [dropped, [{kept}]] of groupBy(merged, record => record.dropped)) {
+  for (const [dropped, moved] of groupBy(merged, record => record.dropped)) {
+    const [{kept}] = moved;
     noteSuccessor(dropped, kept);
     const [from, to] = [dropped, kept].map(id => findRow(tx, materials, id));
     if (from && to) noteJoined(tx, from, to, deps);
+    // Where each device has joined one of two cards into the other, both stand, and what is left here has another price.
+    const leaving = moved.map(({id}) => id);
+    if (from?.deleted_at === null) noteReceived(tx, entity, leaving, deps);
   }
   for (const {id, at} of merged) {
     tx.run(sql`UPDATE ${table} SET merged_at = ${afterMerge(sql`merged_at`, at)} WHERE id = ${id}`);
