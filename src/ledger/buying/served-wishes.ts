@@ -1,5 +1,17 @@
 import type {SQL} from 'drizzle-orm';
-import {and, desc, eq, getTableColumns, gte, isNotNull, isNull, lt, or, sql} from 'drizzle-orm';
+import {
+  and,
+  desc,
+  eq,
+  getTableColumns,
+  gte,
+  isNotNull,
+  isNull,
+  lt,
+  notExists,
+  or,
+  sql,
+} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -7,9 +19,10 @@ import {sideStamp} from '#/db/deps';
 import {findLive, findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {brigadeMaterials} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
-import type {Quantity} from '#/domain';
-import {countsAs, isAboutSame, roundQty, totalQty} from '#/domain';
+import type {MaterialQty, Quantity} from '#/domain';
+import {countsAs, groupBy, isAboutSame, roundQty, totalQty} from '#/domain';
 import {timeOfTouch} from '#/ledger/trash/versions';
 import {BY_DAY, buyRows, cardWanted, isOpen, setBuyDone} from './buy-list';
 import type {PurchaseLine} from './purchases';
@@ -17,6 +30,9 @@ import {materialOf} from './same-purchase';
 
 type Purchase = typeof purchases.$inferSelect;
 type Wish = typeof buyItems.$inferSelect;
+
+/** A handover is no purchase: what it has brought counts as ticked off. */
+type Delivery = Pick<Purchase, 'is_customer_supplied' | 'object_id'> & {id: string | null};
 
 /**
  * Gives what the purchase brought to the items that wait for it, in the transaction that records it: to the
@@ -35,13 +51,34 @@ export function closeBuyByPurchase(
   const isTicked = Boolean(item?.done_at && !item.done_purchase_id);
   // The user ticked it off before the purchase was recorded: that is still the one that brought it.
   if (item && isTicked) setBuyDone(db, item.id, false, deps);
-  knowByName(db, purchase, lines, deps);
+  knowByName(db, purchase, bought, isNull(buyItems.material_id), lines, deps);
   giveOut(db, purchase, bought, item?.id ?? '', deps);
   const left = item && findRow(db, buyItems, item.id);
   if (!left || left.done_at) return;
   if (!isTicked && bought.has(left.material_id ?? '')) return;
   // Less of it or something else was bought, which the user has taken for enough.
   setBuyDone(db, left.id, true, deps, purchaseId);
+}
+
+/**
+ * Gives what the owner has handed to a crew to the items of the object that wait for it from him, in the transaction that
+ * takes it into its stock.
+ */
+export function closeBuyByHandover(
+  tx: Database,
+  object_id: string,
+  lines: readonly MaterialQty[],
+  deps: ServiceDeps,
+): void {
+  const handover = {id: null, is_customer_supplied: true, object_id};
+  const given = new Map(
+    [...groupBy(lines, line => line.material_id)].map(([card, same]) => [card, totalQty(same)]),
+  );
+  // What the owner gives has cards of its own, and a card of the crew's says no more than its name.
+  const card = eq(brigadeMaterials.material_id, buyItems.material_id);
+  const isNamed = notExists(tx.select().from(brigadeMaterials).where(card));
+  knowByName(tx, handover, given, isNamed, [], deps);
+  giveOut(tx, handover, given, '', deps);
 }
 
 /** Of two cards that become one. */
@@ -55,23 +92,24 @@ export function joinBuy(tx: Database, keepId: string, dropId: string, deps: Serv
 /** «Скотч» was wanted before there was a card of it, and «Скотч малярный 48 мм» has come. */
 function knowByName(
   tx: Database,
-  {id: purchaseId, is_customer_supplied, object_id: place}: Purchase,
+  {id: deliveryId, is_customer_supplied, object_id: place}: Delivery,
+  brought: ReadonlyMap<string, Quantity>,
+  isNamed: SQL,
   lines: readonly PurchaseLine[],
   deps: ServiceDeps,
 ): void {
   const {id, name, unit} = materials;
   const cards = tx
-    .selectDistinct({id, name, unit})
-    .from(purchaseItems)
-    .innerJoin(materials, eq(id, purchaseItems.material_id))
-    .where(eq(purchaseItems.purchase_id, purchaseId))
+    .select({id, name, unit})
+    .from(materials)
+    .where(isOneOf(id, [...brought.keys()]))
     .all();
   const printed = lines.flatMap(({material_id, written_name}) => {
     const card = cards.find(bought => bought.id === material_id);
     return card && written_name ? {...card, name: written_name} : [];
   });
-  const nameless = buyRows(tx, and(isOpen, isNull(buyItems.material_id))).all();
-  for (const {id, who, object_id, ...item} of nameless) {
+  const named = buyRows(tx, and(isOpen, isNamed)).all();
+  for (const {id, who, object_id, ...item} of named) {
     const isItsPlace = object_id === place;
     const isMeant = is_customer_supplied
       ? who === 'customer' && isItsPlace
@@ -84,7 +122,7 @@ function knowByName(
         ...{material_id: card.id, unit: card.unit},
         updated_at: deps.now(),
       });
-    } else setBuyDone(tx, id, true, deps, purchaseId);
+    } else setBuyDone(tx, id, true, deps, deliveryId);
   }
 }
 
@@ -214,7 +252,7 @@ function unservedNow(
 
 function giveOut(
   db: Database,
-  {id: done_purchase_id, is_customer_supplied, object_id: place}: Purchase,
+  {id: done_purchase_id, is_customer_supplied, object_id: place}: Delivery,
   bought: ReadonlyMap<string, Quantity>,
   enteredFor: string,
   deps: ServiceDeps,

@@ -2,6 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import {expect, test, vi} from 'vitest';
 import {finishedLine, returnStatusLine, stockLine} from '#/crews/material/given-texts';
 import {brigadeLinks} from '#/db/schema/team';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {handedOver} from '#/ledger/stock/elsewhere';
 import {memberHandovers, memberReturns, pendingHandovers} from '#/ledger/crews/member-handovers';
 import {handoverEvents} from '#/ledger/feeds/crew-events';
@@ -54,6 +55,30 @@ test('a receipt enters the stock once, and then nothing is asked or written', as
   const again = () => world.receive(id).then(() => sync(world));
   expect(await tablesWrittenBy(world.db, again)).toEqual([]);
   expect([world.metres()[3], notices(world)]).toEqual([40, []]);
+});
+
+test('what he has received is no longer awaited from the owner on «Купить», and the rest still is', async () => {
+  const world = await handingOver();
+  const {db, deps, site, owner, space} = world;
+  const own = createMaterial(db, {name: 'Кабель', unit: 'м', is_consumable: false}, deps);
+  const wish = {object_id: site, who: 'customer'} as const;
+  addBuyItem(db, {...wish, name: 'кабель', unit: 'м', qty: 40, due_date: '2026-03-11'}, deps);
+  addBuyItem(db, {...wish, name: '', material_id: own, qty: 50, due_date: '2026-03-12'}, deps);
+  addBuyItem(db, {...wish, name: 'Гофра', unit: 'м', qty: 40}, deps);
+  addBuyItem(db, {...wish, who: 'self', name: '', material_id: own, qty: 5}, deps);
+  const wanted = () => listOpenBuy(db).map(({name, qty}) => `${name} ${qty}`);
+  const others = ['Гофра 40', 'Кабель 5'];
+
+  const withdrawn = await world.sent(40);
+  await owner.team.cancelHandover(space, withdrawn, '');
+  await world.bothPass();
+  expect(wanted()).toEqual(['кабель 40', 'Кабель 50', ...others]);
+  await world.received(40);
+  expect(wanted()).toEqual(['Кабель 50', ...others]);
+  await world.received(20);
+  expect(wanted()).toEqual(['Кабель 30', ...others]);
+  await world.received(30);
+  expect(wanted()).toEqual(others);
 });
 
 test('a view makes its own cards, on the local day, and only on an object of this phone', async () => {

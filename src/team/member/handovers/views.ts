@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {brigadeHandovers, brigadeReturns} from '#/db/schema/team';
 import {mapById} from '#/domain';
+import {closeBuyByHandover} from '#/ledger/buying/served-wishes';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {MemberHandover, MemberReturn} from '#/ledger/crews/member-handovers';
 import {memberHandover, memberReturn} from '#/ledger/crews/member-handovers';
@@ -95,6 +96,7 @@ export function applyReceived(db: Database, row: MemberHandover, deps: ServiceDe
   if (row.applied_at) return;
   const now = deps.now();
   moveLines(db, row.object_id, row.parsed, 'in', deps);
+  closeBuyByHandover(db, row.object_id, row.parsed, deps);
   changeRow(db, brigadeHandovers, row.id, {applied_at: now, notice: null, updated_at: now});
 }
 
