@@ -6,10 +6,11 @@ import {isLinkLost} from '#/reports/sending/link-answers';
 
 /** How far a sent report has come, on the phone's clock. */
 export function reportStatusText(report: ReportEvent): string {
-  const {status, total, paid, accepted_by, accepted_at, format, edited, unheard} = report;
+  const {status, total, paid, accepted_by, accepted_at, format, edited, unheard, crewsWait} =
+    report;
   if (status === 'paid') return 'Оплачен - платежи покрыли отчёт';
   const owed = paymentNote({status, billed: total, paid, unheard});
-  const advice = resendAdvice(total, 'отправьте новую');
+  const advice = resendAdvice(total, 'отправьте новую', crewsWait);
   const payment = edited ? `${owed} · у заказчика прежняя версия, ${advice}` : owed;
   if (status === 'accepted' && accepted_at) {
     return `Принят: ${accepted_by ?? ''}, ${formatMoment(accepted_at)} · ${payment}`;

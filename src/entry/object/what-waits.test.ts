@@ -16,7 +16,9 @@ import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
-import {billsToMend} from '#/reports/lines/report-changes';
+import {billsToMend, changedReports} from '#/reports/lines/report-changes';
+import {listObjectReports} from '#/reports/list/object-reports';
+import {reportNote} from '#/reports/records/status-texts';
 import {
   acceptVerbally,
   acceptReport,
@@ -25,9 +27,11 @@ import {
   sendReport,
 } from '#/reports/sending/sent-reports';
 import {reportSurroundings} from '#/reports/session/task-runner';
+import {reverseLocal} from '#/team/owner/inbox/reversal';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
 import {billingMember} from '../../../tests/team/billing-member';
+import {openOwnerBooks, storeFeed} from '../../../tests/team/owner-books';
 import {changedBills, leftBehind, unbilledText, waysOn, whatWaits} from './what-waits';
 
 const TODAY = '2026-04-05';
@@ -490,6 +494,35 @@ test.each(['active', 'done'] as const)(
     ]);
   },
 );
+
+it('calls for no withdrawal of a bill while a crew corrects its work, and waits for that', async () => {
+  const {db, deps, house, work, apply} = openOwnerBooks();
+  const day = '2026-03-09';
+  const request = work();
+  await apply(request);
+  const id = createReport(db, house, period => startLines(db, house, period), deps);
+  const period = {from: day, to: day};
+  const lines = startLines(db, house, period);
+  sendReport(db, id, {period, lines, format: 'link'}, deps);
+  const told = () => {
+    const [report] = listObjectReports(db, house);
+    const [change] = changedReports(db, house);
+    return [
+      ...changedBills(db).map(({note}) => note),
+      ...whatWaits(db, house, day).map(({text}) => text),
+      reportNote({...report!, anew: change?.now, crewsWait: change?.crewsWait}),
+    ].filter(text => /отмените отправку|записи бригад/.test(text));
+  };
+  expect(told()).toEqual([]);
+  await reverseLocal(db, request.id, 0, deps);
+  const withdraw = expect.stringMatching(/- отмените отправку/) as string;
+  expect(told()).toEqual([withdraw, withdraw, withdraw]);
+  await storeFeed(db, [{...request, status: 'pending'}]);
+  const wait = expect.stringMatching(/когда разберёте записи бригад за эти дни/) as string;
+  expect(told()).toEqual([wait, wait, wait]);
+  await storeFeed(db, [{...request, status: 'pending', date: '2026-03-10'}]);
+  expect(told()).toEqual([withdraw, withdraw, withdraw]);
+});
 
 it('asks whether the last two hundred roubles were let go, and no longer once they are a discount', () => {
   const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);

@@ -60,9 +60,9 @@ export function worksWithCrews(db: Database): boolean {
   return hasInbox(db) || readBrigadeMap(db).size > 0;
 }
 
-/** Whether crews have sent records for the object that are not in the books yet. */
-export function waitsForOwner(db: Database, objectId: string): boolean {
-  return (crewInbox()?.pendingInbox(db, objectId, {}) ?? []).length > 0;
+/** Whether crews have sent records for the object, of these days, that are not in the books yet. */
+export function waitsForOwner(db: Database, objectId: string, days: DayRange = {}): boolean {
+  return (crewInbox()?.pendingInbox(db, objectId, days) ?? []).length > 0;
 }
 
 /** Whether the purchase came from a request that says that the crew has paid. */

@@ -110,6 +110,8 @@ export interface ReportEvent extends EventOf<'report'> {
   accepted_at: string | null;
   /** Changed since it was sent: the customer holds the version before, and its link shows that. */
   edited: boolean;
+  /** Records of crews wait on its days, by which the next version may change again. */
+  crewsWait?: boolean;
   comments: LinkComment[];
 }
 

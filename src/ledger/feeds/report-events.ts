@@ -5,6 +5,7 @@ import {storageOrder} from '#/db/storage-order';
 import {isWithin, localDay} from '#/domain';
 import {holdsEarlierVersion, paymentsOn} from '#/ledger/bills/billing';
 import {commentsUnder, hiddenCommentKeys, visibleComments} from '#/ledger/bills/link-comments';
+import {waitsForOwner} from '#/ledger/crews/inbox';
 import type {FeedScope, Placed} from './record-events';
 import {isDayWithin} from './record-events';
 
@@ -37,6 +38,8 @@ export function reportEvents(db: Database, scope: FeedScope): Placed[] {
   return sent.map(report => {
     const {id, date, format, link_url, link_status, accepted_by, accepted_at} = report;
     const payment = payments.get(id);
+    const period = {from: report.period_from, to: report.period_to};
+    const edited = holdsEarlierVersion(report, payment);
     const status = payment && payment.status !== 'draft' ? payment.status : 'sent';
     return {
       place: report.object_id,
@@ -45,7 +48,7 @@ export function reportEvents(db: Database, scope: FeedScope): Placed[] {
         id,
         date,
         status,
-        period: {from: report.period_from, to: report.period_to},
+        period,
         total: report.total_billed,
         paid: payment?.paid ?? 0,
         ...(payment?.unheard && {unheard: true}),
@@ -54,7 +57,8 @@ export function reportEvents(db: Database, scope: FeedScope): Placed[] {
         link_status,
         accepted_by,
         accepted_at,
-        edited: holdsEarlierVersion(report, payment),
+        edited,
+        ...(edited && waitsForOwner(db, report.object_id, period) && {crewsWait: true}),
         comments: visibleComments(hidden, id, commentsUnder(report)),
       },
     };

@@ -5,6 +5,7 @@ import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
+  capitalized,
   formatPeriod,
   formatRub,
   groupBy,
@@ -22,6 +23,7 @@ import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
 import {changesOfWork, isPriceForAll, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
+import {waitsForOwner} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report, SentPeriod} from '#/reports/records/records';
 import {
@@ -55,6 +57,8 @@ export interface ReportChange {
   isSaved?: boolean;
   /** What the customer's copy asks for, and what is left to pay, where only that has changed. */
   due?: {asked: Money; rest: Money};
+  /** Records of crews wait on its days, by which it may change again. */
+  crewsWait?: boolean;
   /** The days of another bill, which has some of them in common. */
   sentBeside?: Period;
 }
@@ -117,7 +121,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
   });
   const open = compared.filter(({report, isSettled}) => sent.includes(report) && !isSettled);
   const payments = reportPayments(db, objectId);
-  return open.flatMap(({report, held, isOtherWork, isChanged}): ReportChange[] => {
+  const changes = open.flatMap(({report, held, isOtherWork, isChanged}): ReportChange[] => {
     // Its lines are still to come from another device.
     if (held.length === 0 && report.total_fact > 0) return [];
     const {id, total_billed: inReport} = report;
@@ -143,6 +147,9 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     if (!isOther) return saved;
     return [{...same, ...(isOtherBill && {now}), lines: changedLines(told, anew)}];
   });
+  return changes.map(change =>
+    waitsForOwner(db, objectId, change.period) ? {...change, crewsWait: true} : change,
+  );
 }
 
 /** The same, and first those bills that share days: two devices have sent one each before they heard of the other. */
@@ -187,8 +194,10 @@ function otherVersionNote(change: ReportChange): string {
   }
   if (change.isSaved) return Object.values(changeTexts(change)).join('. ');
   const [inReport, now] = changeSides(change);
-  const otherwise = lateSum(change) < 0 ? ', иначе заказчик заплатит лишнее' : '';
-  return `Отчёт за ${days} ждёт новой версии: в нём ${inReport}, сейчас по учёту ${now}. Отправьте её${otherwise}.`;
+  const isTooMuch = lateSum(change) < 0 && !change.crewsWait;
+  const otherwise = isTooMuch ? ', иначе заказчик заплатит лишнее' : '';
+  const advice = capitalized(resendAdvice(change.now, 'отправьте её', change.crewsWait));
+  return `Отчёт за ${days} ждёт новой версии: в нём ${inReport}, сейчас по учёту ${now}. ${advice}${otherwise}.`;
 }
 
 const isWork = ({kind}: ReportLine): boolean => kind === 'work';
@@ -292,17 +301,17 @@ export function changeTexts(change: ReportChange): {title: string; note: string}
     const {asked, rest} = change.due;
     return {
       title: `В отчёте за ${formatPeriod(change.period)} прежняя сумма к оплате`,
-      note: `У заказчика указано ${formatRub(asked)}, а осталось ${formatRub(rest)} - отправьте новую версию.`,
+      note: `У заказчика указано ${formatRub(asked)}, а осталось ${formatRub(rest)} - ${resendAdvice(change.now, 'отправьте новую версию', change.crewsWait)}.`,
     };
   }
   if (change.isSaved) {
     return {
       title: `Отчёт за ${formatPeriod(change.period)} изменён после отправки`,
-      note: `У заказчика прежняя версия - ${resendAdvice(change.now, 'отправьте новую')}.`,
+      note: `У заказчика прежняя версия - ${resendAdvice(change.now, 'отправьте новую', change.crewsWait)}.`,
     };
   }
   const [inReport, now] = changeSides(change);
-  const advice = resendAdvice(change.now, 'пришлите заказчику новую версию');
+  const advice = resendAdvice(change.now, 'пришлите заказчику новую версию', change.crewsWait);
   return {
     title: `Учёт за ${formatPeriod(change.period)} изменился после отправки отчёта`,
     note: `В отчёте ${inReport}, сейчас по учёту ${now}. Долг считается по отчёту - ${advice}.`,

@@ -51,10 +51,10 @@ export function ReportsScreen({objectId}: {objectId: string}) {
   const [changes] = useDbQuery(() => changedReports(db, objectId), [db, objectId], {
     untilSettled: NONE_KNOWN,
   });
-  const listed = reports.map(report => ({
-    ...report,
-    anew: changes.find(({id}) => id === report.id)?.now,
-  }));
+  const listed = reports.map(report => {
+    const change = changes.find(({id}) => id === report.id);
+    return {...report, anew: change?.now, crewsWait: change?.crewsWait};
+  });
   const refreshLinks = useLinkStatuses(objectId);
   const refreshTeam = useScreenRefresh();
   const refresh = () => refreshTeam().then(refreshLinks);

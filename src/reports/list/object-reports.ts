@@ -27,6 +27,8 @@ export interface ReportListItem {
   asked?: Money | undefined;
   /** What it would bill now, where the books have changed since and ask for a new version; the list finds out later. */
   anew?: Money;
+  /** Records of crews wait on its days, by which it may change again. */
+  crewsWait?: boolean | undefined;
   /** A draft again, since the owner of a crew's object has given it back. */
   returned: boolean;
 }

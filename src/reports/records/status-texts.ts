@@ -52,9 +52,14 @@ export function leftBeforeNote(since: string, amount: Money): string {
   return `Раньше, с ${formatDate(since)}, есть записи без отчёта: ${formatRub(amount)}. Сделайте отчёт и за те дни, а если дата ошибочна, исправьте её.`;
 }
 
-/** What makes the customer's copy right: a bill of nothing can't be sent again. */
-export const resendAdvice = (billed: Money, resend: string): string =>
-  billed === 0 ? 'отмените отправку' : resend;
+/**
+ * What makes the customer's copy right: a bill of nothing can't be sent again. While records of crews wait on its days,
+ * nobody knows yet what it will come to.
+ */
+export function resendAdvice(billed: Money, resend: string, crewsWait = false): string {
+  if (crewsWait) return 'новую версию отправьте, когда разберёте записи бригад за эти дни';
+  return billed === 0 ? 'отмените отправку' : resend;
+}
 
 const RESEND = 'отправьте новую версию';
 
@@ -66,7 +71,7 @@ export const earlierVersionNote = ({asked}: Pick<ReportPayment, 'asked'>): strin
 
 /** A report in one line, for lists. */
 export function reportNote(report: ReportListItem): string {
-  const {status, format, billed, at, edited, anew} = report;
+  const {status, format, billed, at, edited, anew, crewsWait} = report;
   if (status === 'draft') return `сохранён ${momentDate(at)}`;
   return [
     sentNote(at, format),
@@ -74,8 +79,8 @@ export function reportNote(report: ReportListItem): string {
     format === 'brigade' && status === 'sent'
       ? 'ждёт приёмки владельцем - ещё не долг'
       : owedNote(report, billed),
-    edited && `${earlierVersionNote(report)} - ${resendAdvice(billed, RESEND)}`,
-    !edited && anew !== undefined && `учёт изменился - ${resendAdvice(anew, RESEND)}`,
+    edited && `${earlierVersionNote(report)} - ${resendAdvice(billed, RESEND, crewsWait)}`,
+    !edited && anew !== undefined && `учёт изменился - ${resendAdvice(anew, RESEND, crewsWait)}`,
   ]
     .filter(Boolean)
     .join(' · ');

@@ -1,5 +1,6 @@
 import type {LineTotals, ReportModel} from '#/domain';
 import {
+  capitalized,
   formatDate,
   formatPeriod,
   formatRub,
@@ -25,7 +26,7 @@ import {changeSides} from '#/reports/lines/report-changes';
 import {chargedTwice, inRoomPrices} from '#/reports/lines/room-prices';
 import type {Report, SentPeriod} from '#/reports/records/records';
 import {periodOf, reportSplitZones} from '#/reports/records/records';
-import {acceptedNote, sentNote} from '#/reports/records/status-texts';
+import {acceptedNote, resendAdvice, sentNote} from '#/reports/records/status-texts';
 import {isLinkLost} from '#/reports/sending/link-answers';
 import {acceptedByHand, staysAccepted} from '#/reports/sending/sent-reports';
 import {LATE_WORK} from '#/reports/session/questions';
@@ -166,10 +167,14 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
 
 function driftCard(change: ReportChange): ReportView['drift'] {
   const [inReport, now] = changeSides(change);
+  const isNothing = change.now === 0 && !change.crewsWait;
+  const advice = isNothing
+    ? 'выставлять больше нечего: сохраните по учёту и отмените отправку'
+    : resendAdvice(change.now, 'отправьте новую или сохраните изменения', change.crewsWait);
   return {
     warning: `Учёт за период изменился после отправки: в отчёте ${inReport}, по учёту сейчас ${now}.`,
     lines: change.lines ?? '',
-    text: `Долг считается по отправленной версии. ${change.now === 0 ? 'Выставлять больше нечего: сохраните по учёту и отмените отправку.' : 'Отправьте новую или сохраните изменения.'}`,
+    text: `Долг считается по отправленной версии. ${capitalized(advice)}.`,
     button: 'Сохранить по учёту',
   };
 }
@@ -234,7 +239,7 @@ function draftNotes({session, totals: {billed}}: Standing, isUnnamed: boolean): 
 function sentNotes(
   head: Report,
   sentAt: string,
-  {payment, withdrawing, overlap}: ReportSurroundings,
+  {payment, withdrawing, overlap, crewsWait}: ReportSurroundings,
 ): ViewNote[] {
   const sent = inLine(sentNote(sentAt, head.format), acceptedNote(head.accepted_by));
   const notes: ViewNote[] = [{text: sent}];
@@ -255,12 +260,12 @@ function sentNotes(
     });
   }
   if (holdsEarlierVersion(head, payment)) {
-    const advice = head.total_billed === 0 ? 'Отмените отправку.' : 'Отправьте новую.';
-    const text =
+    const [text, resend] =
       payment?.asked === undefined
-        ? `Изменён после отправки - заказчику ушла прежняя версия. ${advice}`
-        : `У заказчика указано к оплате ${formatRub(payment.asked)}. Отправьте новую версию.`;
-    notes.push({text, warning: true});
+        ? ['Изменён после отправки - заказчику ушла прежняя версия', 'отправьте новую']
+        : [`У заказчика указано к оплате ${formatRub(payment.asked)}`, 'отправьте новую версию'];
+    const advice = capitalized(resendAdvice(head.total_billed, resend, crewsWait));
+    notes.push({text: `${text}. ${advice}.`, warning: true});
   }
   return notes;
 }

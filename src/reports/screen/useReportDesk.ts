@@ -24,7 +24,7 @@ import {useEarlierInput, useHeldInput, useReturnQuestion} from '#/widgets/forms/
 const TABLES = [
   ...['reports', 'report_lines', 'report_link_revocations', 'cash_ops', 'objects'],
   ...['outputs', 'output_items', 'output_photos', 'object_works', 'work_types'],
-  ...['writeoffs', 'material_uses', 'materials'],
+  ...['writeoffs', 'material_uses', 'materials', '_team_inbox'],
 ];
 
 /** A draft is stored as it is edited. */

@@ -247,6 +247,8 @@ export interface ReportSurroundings {
   withdrawing: boolean;
   /** The books have changed since it went out. */
   change: ReportChange | null;
+  /** Records of crews wait on the days of what the customer has to be sent anew. */
+  crewsWait: boolean;
   /** Those that may charge a room twice with this one. */
   others: readonly OtherBill[];
 }
@@ -258,17 +260,19 @@ export function reportSurroundings(
   hasRoomPrice = false,
 ): ReportSurroundings {
   if (!head) {
-    const none = {payment: null, overlap: null, change: null, others: []};
+    const none = {payment: null, overlap: null, change: null, crewsWait: false, others: []};
     return {...none, zones: 0, openLinks: 0, withdrawing: false};
   }
   const {id, object_id} = head;
+  const changes = changedReports(db, object_id, id);
   return {
     payment: reportPayments(db, object_id).get(id) ?? null,
     overlap: period && overlappingReport(db, object_id, period, id),
     zones: period ? periodZoneCount(db, object_id, period) : 0,
     openLinks: pendingLinkRevocations(db, id),
     withdrawing: isBeingWithdrawn(db, head),
-    change: changedReports(db, object_id, id).find(({isSaved}) => !isSaved) ?? null,
+    change: changes.find(({isSaved}) => !isSaved) ?? null,
+    crewsWait: changes.some(change => change.crewsWait),
     others: billsOfRooms(db, object_id, {reportId: id, hasPrice: hasRoomPrice}),
   };
 }
