@@ -93,7 +93,8 @@ const isAllOfRoom = (charge: ReportLine): boolean =>
 
 /** What is left of a price for a room after the user's own lines there: «Кухня, аванс» is a part of «Кухня под ключ». */
 export function withoutParts(price: ReportLine, lines: readonly ReportLine[]): ReportLine[] {
-  const isPart = (own: ReportLine) => own.kind === 'extra' && placeKey(own) !== placeKey(price);
+  const isPart = (own: ReportLine) =>
+    own.kind === 'extra' && isRoomPrice(own) && placeKey(own) !== placeKey(price);
   const parts = chargesOfRoom(lines, {zone: price.zone}).filter(isPart);
   if (parts.length === 0 || !isRoomPrice(price)) return [price];
   const whole = lineAmount(price.qty_billed, price.price_billed);

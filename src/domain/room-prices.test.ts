@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {factLines} from './report-lines';
-import {isRoomPrice, roomNamed} from './room-prices';
+import {isPriceOfWork, isRoomPrice, roomNamed} from './room-prices';
 
 test.each([
   ['Спальня под ключ', 'Спальня'],
@@ -41,4 +41,22 @@ test.each([
 ])('«%s» in «%s» is the price for all work there: %s', (name, zone, isPrice) => {
   const [line] = factLines([{name, zone, unit: 'шт', qty: 1, price: 90_000_00}]);
   expect(isRoomPrice(line!)).toBe(isPrice);
+});
+
+test.each([
+  ['Ремонт квартиры под ключ', null, true],
+  ['Капитальный ремонт 2-комнатной квартиры под ключ', null, true],
+  ['Квартира 54 м² под ключ, аванс', 'Зал', true],
+  ['Ремонт дома', null, true],
+  ['Ремонт под ключ', null, true],
+  ['Ремонт под ключ', 'Зал', false],
+  ['Квартира под ключ', 'Квартира 12', false],
+  ['Ремонт дома, крыша', null, false],
+  ['Ремонт квартиры, доплата за срочность', null, false],
+  ['Проводка в квартире под ключ', null, false],
+  ['Ремонт крыши дома', null, false],
+  ['Электроточка под ключ', null, false],
+])('«%s» in «%s» is the price for all work on the object: %s', (name, zone, isPrice) => {
+  const [line] = factLines([{name, zone, unit: 'шт', qty: 1, price: 90_000_00}]);
+  expect(isPriceOfWork(line!)).toBe(isPrice);
 });

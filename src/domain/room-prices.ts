@@ -27,7 +27,10 @@ export const listedRoom = (bill: readonly LineInRoom[], note?: string | null) =>
 const FLAT = /(?<!\p{L})(?:квартир\p{L}*|дом(?:а|ик\p{L}*)?|дач[аиу]|офиса?)(?!\p{L})/iu;
 
 /** «Двухкомнатной квартиры», but not «крыши дома» or «проводки в квартире». */
-const ALL_OF_FLAT = new RegExp(`^(?:\\S*(?:\\d\\S*|ой|ого)\\s)*${FLAT.source}`, 'iu');
+const ALL_OF_FLAT = new RegExp(`^(?:\\S*(?:\\d\\S*|[иоы]й|ого)\\s)*${FLAT.source}`, 'iu');
+
+/** «Квартира 54 м²», but not «Дом, крыша». */
+const JUST_FLAT = new RegExp(`${ALL_OF_FLAT.source}(?!.*\\p{L}{3})`, 'iu');
 
 /** What the name of a price for all of a room or flat says besides, perhaps of one that is paid in parts. */
 const OF_WHOLE =
@@ -51,11 +54,22 @@ export const isBilledPrice = (line: LineInRoom): boolean =>
 
 /** It may stand for the work of all rooms. */
 export const isFlatPrice = (line: LineInRoom): boolean =>
-  isBilledPrice(line) && FLAT.test(line.name);
+  isBilledPrice(line) && (FLAT.test(line.name) || isPriceOfAll(line));
 
 /** A line that charges all of a room at once: one of the user's own, or work that is recorded so. */
 export const isRoomPrice = (line: LineInRoom): boolean =>
   Boolean(line.zone) && (isAgreedSum(line) || (isBilledPrice(line) && isOfAll(line)));
+
+/** A line that charges all work on the object at once: «Ремонт квартиры под ключ», or «Ремонт под ключ» for no room. */
+const isPriceOfAll = (line: LineInRoom): boolean => {
+  if (!isBilledPrice(line) || isRoomPrice(line)) return false;
+  const place = withoutWhole(line.name);
+  const isOfNoRoom = !line.zone || line.zone === NO_ZONE;
+  return place ? JUST_FLAT.test(place) && !FLAT.test(line.zone ?? '') : isOfNoRoom;
+};
+
+/** A price that stands for the work of its room, or for all on the object. */
+export const isPriceOfWork = (line: LineInRoom): boolean => isRoomPrice(line) || isPriceOfAll(line);
 
 const isOfAll = ({name, zone}: LineInRoom): boolean =>
   isCalledLike(withoutWhole(name), zone!) || roomNamed(name, [zone!]) !== undefined;
@@ -76,14 +90,15 @@ export function roomOfPrice(name: string): string | undefined {
 
 type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
 
-/** Those that stand for this work, or for all in this room. */
+/** Those that stand for this work, or for all in this room: a price for everything does where the room has none. */
 export const chargesOfRoom = <Line extends LineInRoom>(
   bill: readonly Line[],
   work: WorkInRoom,
 ): Line[] => {
   const room = roomKey(work.zone);
-  if (!room || work.kind === 'extra' || isWhole(work.name ?? '')) return [];
-  return bill.filter(line => isRoomPrice(line) && roomKey(line.zone) === room);
+  if (work.kind === 'extra' || isWhole(work.name ?? '')) return [];
+  const own = room ? bill.filter(line => isRoomPrice(line) && roomKey(line.zone) === room) : [];
+  return own.length > 0 ? own : bill.filter(isPriceOfAll);
 };
 
 /** The user's own lines that are for no single room, and may stand for whatever he took out: only he knows. */
@@ -157,6 +172,6 @@ export function coveredByOwnLines(bill: readonly LineInRoom[]) {
 /** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */
 export function chargedWithoutRecords(lines: readonly ReportLine[]): Money {
   const isRecorded = (line: ReportLine) =>
-    line.qty_fact > 0 || isFromEarlier(line) || isRoomPrice(line);
+    line.qty_fact > 0 || isFromEarlier(line) || isPriceOfWork(line);
   return lines.some(isAgreedSum) && !lines.some(isRecorded) ? reportTotals(lines).billed : 0;
 }

@@ -233,7 +233,7 @@ function perhapsBeyondPrice(
   const paid = isWorthReminding(beyond)
     ? `, и заказчик заплатил на ${formatRub(beyond)} больше этой цены`
     : '';
-  const text = `В комнатах с одной ценой за всё сделано ещё работ на ${formatRub(atPrices)}${paid}. Если что-то из них сверх цены, включите это в новый отчёт.`;
+  const text = `Там, где цена одна за всё, сделано ещё работ на ${formatRub(atPrices)}${paid}. Если что-то из них сверх цены, включите это в новый отчёт.`;
   return [{text, way: reportsWay(objectId)}];
 }
 

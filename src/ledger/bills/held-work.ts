@@ -14,7 +14,7 @@ import {
   groupBy,
   isBargain,
   isForAll,
-  isRoomPrice,
+  isPriceOfWork,
   kopecks,
   lineAmount,
   listedRoom,
@@ -244,9 +244,9 @@ function changesOfLeftOut(
     if (isOut && items.every(isCovered)) leftOut.set(work, own);
   }
   if (leftOut.size === 0) return [];
-  // A price for a room stays, however much was done there.
+  // A price for a room or for everything stays, however much was done.
   const later = linesAfter(db, bill.objectId, bill.to, linesOf).filter(
-    line => line.kind === 'work' || !isRoomPrice(line),
+    line => line.kind === 'work' || !isPriceOfWork(line),
   );
   return Array.from(leftOut, ([work, left]) => {
     const now = recorded.get(work) ?? [];

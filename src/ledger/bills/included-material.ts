@@ -2,7 +2,7 @@ import {and, desc, eq, gt, gte, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
-import {chargesOfRoom, customerZone, groupBy, isRoomPrice, isWithin, summedQty} from '#/domain';
+import {chargesOfRoom, customerZone, groupBy, isPriceOfWork, isWithin, summedQty} from '#/domain';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {periodWriteoffs} from './period-writeoffs';
 import {withOwnPrices} from './room-prices';
@@ -18,7 +18,7 @@ export function includedMaterial(
   if (used.length === 0) return [];
   const linesOf = billReader(db);
   const bills = withOwnPrices(db, billsFor(db, objectId, used)).filter(bill =>
-    linesOf(bill).some(isRoomPrice),
+    linesOf(bill).some(isPriceOfWork),
   );
   const [first] = bills;
   if (!first) return [];

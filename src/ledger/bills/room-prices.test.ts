@@ -7,6 +7,7 @@ import {unbilledParts} from './billed-work';
 test.each([
   ['that price alone', 'Санузел под ключ', 180_000_00, 'Санузел', 180_000_00],
   ['that price alone, recorded with that of another', 'Санузел под ключ', 180_000_00, 'Кухня', 180_000_00], // prettier-ignore
+  ['that of the whole flat alone', 'Квартира под ключ', 180_000_00, 'Кухня', 180_000_00],
   ['the price of another one besides', 'Кухня под ключ', 180_000_00, 'Кухня', 240_000_00],
   ['a part that is done turn-key', 'Дверь под ключ', 15_000_00, 'Санузел', 75_000_00],
   ['its metres, while it has no price yet', 'Санузел под ключ', 0, 'Санузел', 60_000_00],

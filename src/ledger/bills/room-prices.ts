@@ -12,6 +12,7 @@ import {
   factLines,
   groupBy,
   isFlatPrice,
+  isPriceOfWork,
   isRoomPrice,
   isService,
   isWithin,
@@ -102,7 +103,7 @@ export function pricesOfRooms(
   }: {except?: string | undefined; at?: string | undefined; linesOf?: LinesOfBill} = {},
 ): ReportLine[] {
   const bills = billsInForce(db, objectId).filter(({id}) => id !== except);
-  const billed = withOwnPrices(db, bills).flatMap(linesOf).filter(isRoomPrice);
+  const billed = withOwnPrices(db, bills).flatMap(linesOf).filter(isPriceOfWork);
   return [...billed, ...recordedPricesOn(db, objectId, at)];
 }
 
@@ -141,7 +142,7 @@ function recordedPrices(
     .all()
     .flatMap(({object, note, name}) => {
       const lines = factLines([{name, unit: '', qty: 1, price: 1, zone: customerZone(note)}]);
-      return lines.filter(isRoomPrice).map(line => ({...line, object}));
+      return lines.filter(isPriceOfWork).map(line => ({...line, object}));
     });
   return groupBy(prices, ({object}) => object);
 }
@@ -185,7 +186,7 @@ export function workAtRoomPrices(
   const isWanted = and(
     objectIds && isOneOf(object, objectIds),
     period && between(date, period.from, period.to),
-    and(isOwnObject(object), isNull(deleted_at), isNonzero(outputs.total), isNotNull(note)),
+    and(isOwnObject(object), isNull(deleted_at), isNonzero(outputs.total)),
   );
   const worked = db.selectDistinct({object}).from(outputs).where(isWanted).all();
   const bills = worked.flatMap(done => ofObject.get(done.object) ?? []);

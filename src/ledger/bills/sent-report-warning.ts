@@ -48,9 +48,9 @@ export function agreedSumNote(
   if (hasPriceForAll(db, report)) {
     return `В отчёте за ${days} стоит цена за всё, и эта работа в неё войдёт. Если она сверх неё, потом добавьте её сумму в тот отчёт своей строкой.`;
   }
-  const [price] = zone ? chargesOfRoom(pricesOfRooms(db, objectId), {zone}) : [];
+  const [price] = chargesOfRoom(pricesOfRooms(db, objectId), {zone});
   return price
-    ? `За всю комнату выставлено «${price.name}». Если эта работа сверх той цены, потом проверьте, включена ли она в отчёте за ${days}.`
+    ? `Эта работа входит в цену «${price.name}». Если она сверх неё, потом проверьте, включена ли она в отчёте за ${days}.`
     : null;
 }
 

@@ -3,7 +3,7 @@ import {
   asRecorded,
   chargesOfRoom,
   isFromEarlier,
-  isRoomPrice,
+  isPriceOfWork,
   markAdjusted,
   mergeAddedLine,
   roomKey,
@@ -63,7 +63,7 @@ export function takeOutWork(lines: Lines, line: EditedLine, removed: Quantity): 
 export function followRoomPrices(before: Lines, lines: Lines): Lines {
   const pricesIn = (of: Lines) => {
     // A recorded price that is put off stands for the work of its room all the same.
-    const prices = of.map(asRecorded).filter(isRoomPrice);
+    const prices = of.map(asRecorded).filter(isPriceOfWork);
     return (line: EditedLine) => chargesOfRoom(prices, line).length > 0;
   };
   const [hadPrice, hasPrice] = [pricesIn(before), pricesIn(lines)];

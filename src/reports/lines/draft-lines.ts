@@ -19,6 +19,7 @@ import {
   isAgreedSum,
   isCalledLike,
   isFromEarlier,
+  isPriceOfWork,
   isRoomPrice,
   isUsedByWork,
   linesTakenOut,
@@ -294,8 +295,8 @@ function ofRecords(
 }
 
 /**
- * New work in a room that has its price begins switched off: only the user knows what was done beyond that. A draft bills
- * it again once the record of this price was corrected or deleted.
+ * New work that has a price for its room or for everything begins switched off: only the user knows what was done beyond
+ * that. A draft bills it again once the record of this price was corrected or deleted.
  */
 function withoutPriced(
   db: Database,
@@ -327,8 +328,11 @@ function withoutPriced(
       ? [...typed.map(asRecorded), ...pricesOfRooms(db, objectId, {except: id, at: storedAt})]
       : [];
   // Work that was put into the room of a price is new there, unless that came along: then the room was renamed.
-  const isNewThere = (line: ReportLine) => moved.has(line) && isIn(pricesThen, line);
-  const places = new Set(known.filter(line => !isNewThere(line)).map(placeKey));
+  const isNewThere = (line: ReportLine, i: number) => {
+    const before = chargesOfRoom(pricesThen, typed[i]!);
+    return moved.has(line) && chargesOfRoom(pricesThen, line).some(one => !before.includes(one));
+  };
+  const places = new Set(known.filter((line, i) => !isNewThere(line, i)).map(placeKey));
   const stood = isSent ? [] : recordedPricesOn(db, objectId, storedAt);
   const priced = [...before.map(asRecorded), ...stood];
   return lines.map(line => {
@@ -350,7 +354,7 @@ function withoutCovered(
   // A recorded price is none any more once its record is gone.
   const places = new Set(lines.map(placeKey));
   const isGone = (line: ReportLine) =>
-    line.kind === 'work' && isRoomPrice(line) && !places.has(placeKey(line));
+    line.kind === 'work' && isPriceOfWork(line) && !places.has(placeKey(line));
   const isCovered = coveredByOwnLines(sent.filter(line => !isGone(line)));
   const billed = new Set(before.filter(line => line.qty_billed > 0).map(placeKey));
   // Material that is hidden as a whole comes back as a whole.

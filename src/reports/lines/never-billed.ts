@@ -132,7 +132,7 @@ const NOTHING: NeverBilled = {
   ...{versions: [], takenOut: [], changes: [], next: null, ahead: null},
 };
 
-/** It was taken out beside «Квартира под ключ». */
+/** It was taken out beside «Черновая отделка под ключ». */
 const isInPrice = ({isAgreed, ownLines}: LeftOut): boolean =>
   isAgreed && ownLines.some(isBilledPrice);
 

@@ -673,7 +673,8 @@ test.each([
   ['Туалет под ключ', 'Гостевой с/у', null],
   ['Ванная под ключ', 'Санузел', null],
   ['Комната', 'Санузел', /30\s000/],
-  ['Квартира под ключ', null, /37\s000/],
+  ['Квартира под ключ', null, null],
+  ['Черновая отделка квартиры под ключ', null, /37\s000/],
   ['Ремонт крана', 'Санузел', null],
   ['Ремонт проводки в квартире', null, null],
 ])('beside «%s» in «%s» the work is named that it may stand for', (name, note, sum) => {
@@ -719,7 +720,7 @@ test.each([
   expect(tiling).toMatchObject({isAgreed: false, ownLines: []});
 });
 
-test('work after «Квартира под ключ» is named until it is taken out, and each part of a recorded price is the rest', () => {
+test('a part of «Квартира под ключ» stands for all later work, and each part of a recorded price is the rest', () => {
   const {db, site, priced, work, send, others} = openPricedBedroom();
   work(priced('Квартира под ключ', 300_000_00), 0.3, SECOND.from, {note: 'Зал'});
   work(priced('Туалет под ключ', 60_000_00), 0.5, SECOND.from, {note: 'Туалет'});
@@ -727,13 +728,103 @@ test('work after «Квартира под ключ» is named until it is taken
   work(priced('Плитка', 1_500_00), 20, THIRD.from, {note: 'Кухня'});
   work(priced('Туалет под ключ', 60_000_00), 0.5, THIRD.from, {note: 'Туалет'});
   const lines = startLines(db, site, THIRD);
-  const [note, ...more] = besidePrices(lines, others('', true));
-  expect(more).toEqual([]);
-  expect(note).toMatchObject({
-    text: expect.stringMatching(/уже стоит «Квартира под ключ».* на 30\s000/) as string,
-    works: [{name: 'Плитка'}],
-  });
+  expect(reportTotals(lines).billed).toBe(30_000_00);
+  expect(besidePrices(lines, others('', true))).toEqual([]);
+  expect(inRoomPrices(lines, others('', true))).toEqual([
+    expect.stringMatching(/^Выключено: Плитка\. «Квартира под ключ» в отчёте за .* все работы/),
+  ]);
   expect(chargedTwice(lines, others('', true))).toEqual([]);
+});
+
+test.each([
+  ['Ремонт квартиры под ключ', true],
+  ['Ремонт под ключ', true],
+  ['Ремонт квартиры под ключ', false],
+])(
+  'a price for the whole flat stands for all that is done after its bill: «%s», beside rooms: %s',
+  (name, hasRooms) => {
+    const {db, deps, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+    const [kitchen, hall] = hasRooms ? ['Кухня', 'Зал'] : [];
+    const bill = (period: Period, lines: readonly ReportLine[]) => {
+      const id = createReport(db, site, () => [...lines], deps, period);
+      sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+    };
+    const money = () => {
+      const {billed, unbilled, margin} = getObjectFinance(db, site);
+      const {revenue, notReported} = getHomeMoney(db, {from: '2026-04-01', to: '2026-04-30'});
+      const {work, perhaps} = neverBilled(db, site, '2026-04-16');
+      return {billed, unbilled, margin, revenue, notReported, work, perhaps};
+    };
+    const all = (sum: number) => ({
+      ...{billed: sum, margin: sum, revenue: sum},
+      ...{unbilled: 0, notReported: 0, work: 0, perhaps: 0},
+    });
+    work(priced('Плитка', 1_500_00, 'м²'), 12, FIRST.from, {note: kitchen});
+    const begun = startLines(db, site, FIRST).map(withUid);
+    const price = withUid(extraLine(name, 'усл', 1, 150_000_00));
+    bill(FIRST, followRoomPrices(begun, [...begun, price]));
+    expect(money()).toEqual(all(150_000_00));
+
+    const painting = priced('Покраска', 350_00, 'м²');
+    for (const note of [kitchen, hall, undefined]) work(painting, 20, SECOND.from, {note});
+    work(painting, 5, FIRST.to, {note: hall});
+    work(priced('Полочка', 6_000_00), 1, SECOND.from, {note: hall});
+    expect(money()).toEqual(all(150_000_00));
+    expect(changedReports(db, site)).toEqual([]);
+
+    const next = startLines(db, site, SECOND);
+    expect(reportTotals(next).billed).toBe(0);
+    expect(besidePrices(next, billsOfRooms(db, site))).toEqual([]);
+    expect(inRoomPrices(next, billsOfRooms(db, site))).toEqual([
+      expect.stringMatching(/^Выключено: .*Полочка.* стоит за все работы\. Что сделано сверх/),
+    ]);
+    // Agreed on beside that price.
+    const withShelf = next.map(line =>
+      line.name === 'Полочка' ? markAdjusted({...line, qty_billed: 1}) : line,
+    );
+    bill(SECOND, withShelf);
+    expect(money()).toEqual(all(156_000_00));
+    expect(waitingRooms(leftOutBefore(db, site, THIRD), {lines: [], markup: {work: 0, material: 0}})).toEqual([]); // prettier-ignore
+    expect(changedReports(db, site)).toEqual([]);
+  },
+);
+
+test('work beyond a price for the whole flat stays in a draft that has it, whatever its room is called since', () => {
+  const {db, deps, site, priced, work, charge} = openPricedBedroom();
+  charge([extraLine('Ремонт квартиры под ключ', 'усл', 1, 150_000_00)]);
+  const shelf = work(priced('Полочка', 6_000_00), 1, THIRD.from, {note: 'Зал'});
+  work(priced('Покраска потолка', 300_00, 'м²'), 10, THIRD.from, {note: 'Зал'});
+  const lines = startLines(db, site, THIRD).map(line =>
+    line.name === 'Полочка' ? markAdjusted({...line, qty_billed: 1}) : line,
+  );
+  const draft = createReport(db, site, () => lines, deps, THIRD);
+  deps.at('2026-04-16T10:00:00.000Z');
+  const {items, output} = getOutputForEdit(db, shelf)!;
+  updateOutput(db, shelf, {...output, items, writeoffs: [], note: 'Гостиная'}, deps);
+  expect(reportTotals(linesAnew(db, liveReport(db, draft))).billed).toBe(6_000_00);
+});
+
+test('material goes on being part of a price for the whole flat', () => {
+  const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const paint = material({name: 'Краска', unit: 'л'});
+  buy(paint, 100, 500_00);
+  const painting = priced('Покраска', 350_00, 'м²');
+  const paintOn = (day: string) =>
+    work(painting, 10, day, {writeoffs: [{material_id: paint, qty: 4}]});
+  paintOn(FIRST.from);
+  const price = extraLine('Ремонт квартиры под ключ', 'усл', 1, 150_000_00);
+  const out = startLines(db, site, FIRST).map(line => markAdjusted({...line, qty_billed: 0}));
+  const id = createReport(db, site, () => out, deps, FIRST);
+  sendReport(db, id, {period: FIRST, lines: [...out, price], format: 'pdf'}, deps);
+  deps.at('2026-04-17T09:00:00.000Z');
+  paintOn(SECOND.from);
+  const next = startLines(db, site, SECOND);
+  expect(reportTotals(next).billed).toBe(0);
+  expect(inRoomPrices(next, billsOfRooms(db, site))).toEqual([
+    expect.stringContaining('Выключено: Покраска.'),
+    expect.stringContaining('Выключен материал: Краска.'),
+  ]);
+  expect(neverBilled(db, site, '2026-04-17')).toMatchObject({work: 0, material: 0, perhaps: 0});
 });
 
 test('the first half of a room’s price is named beside the whole', () => {

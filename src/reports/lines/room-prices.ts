@@ -11,6 +11,7 @@ import {
   isFlatPrice,
   isFromEarlier,
   isPartOfPrice,
+  isPriceOfWork,
   isRoomPrice,
   isUsedByWork,
   isWhole,
@@ -50,8 +51,8 @@ export const billsOfRooms = (
   // Of a price that was put off and then deleted nothing is left to charge.
   const recorded = recordedPricesOn(db, objectId);
   const isGone = (line: ReportLine) =>
-    !isRoomPrice(line) &&
-    isRoomPrice(asRecorded(line)) &&
+    !isPriceOfWork(line) &&
+    isPriceOfWork(asRecorded(line)) &&
     chargesOfRoom(recorded, {zone: line.zone}).length === 0;
   return read.map(bill => {
     const lines = linesInRooms(db, objectId, bill).filter(line => !isGone(line));
@@ -59,12 +60,12 @@ export const billsOfRooms = (
   });
 };
 
-/** The prices for whole rooms in which some of this work was done, with what it comes to in each. */
+/** The prices that stand for some of this work, with what it comes to in each room, or at a price for everything. */
 const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =>
   prices.flatMap(price => {
-    const done = works.filter(work => chargesOfRoom([price], work).length > 0);
+    const done = works.filter(work => chargesOfRoom(prices, work).includes(price));
     return Array.from(
-      groupBy(done, ({zone}) => zone),
+      groupBy(done, ({zone}) => (isRoomPrice(price) ? zone : undefined)),
       ([zone, own]) => {
         const names = [...new Set(own.map(work => work.name))].join(', ');
         return {name: price.name, zone, names, work: reportTotals(own).billed};
@@ -78,10 +79,13 @@ const worksOf = <Line extends ReportLine>(lines: readonly Line[], isBilled: bool
 /** Why a new bill begins without some of its work and material. */
 export function inRoomPrices(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
   const notesOn = (lines: readonly ReportLine[], where = '') =>
-    pricesOf(lines, worksOf(bill, false)).map(({name, names, zone}) => ({
-      zone,
-      text: `В комнате «${zone}» выключено: ${names}. «${name}»${where} стоит за всю комнату. Что сделано сверх этой цены, включите.`,
-    }));
+    pricesOf(lines, worksOf(bill, false)).map(({name, names, zone}) => {
+      const [out, all] = zone
+        ? [`В комнате «${zone}» выключено`, 'всю комнату']
+        : ['Выключено', 'все работы'];
+      const text = `${out}: ${names}. «${name}»${where} стоит за ${all}. Что сделано сверх этой цены, включите.`;
+      return {zone, text};
+    });
   const notes = [
     ...notesOn(bill),
     ...others.flatMap(other => notesOn(other.lines, ` в отчёте за ${formatPeriod(other.bill)}`)),
@@ -96,11 +100,11 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
   const named = out.map(({name}) => name).join(', ');
   return [
     ...works,
-    `Выключен материал: ${named}. Если заказчик платит за него отдельно от цены комнаты, включите его.`,
+    `Выключен материал: ${named}. Если заказчик платит за него отдельно, включите его.`,
   ];
 }
 
-/** Works that may be part of a price beside them, though nothing tells so: «Квартира под ключ», or «Ремонт санузла». */
+/** Works that may be part of a price beside them, though nothing tells so: «Дом Петровых под ключ», or «Ремонт санузла». */
 export interface PerhapsInPrice<Line> {
   text: string;
   works: Line[];
@@ -168,7 +172,7 @@ export function besidePrices<Line extends ReportLine>(
   return [...notes, ...refusedPrices(bill, others)];
 }
 
-/** Whoever bills a room by the metre while its price waits has perhaps agreed on that: then the price is void. */
+/** Whoever bills by the metre while the price waits has perhaps agreed on that: then the price is void. */
 function refusedPrices<Line extends ReportLine>(
   bill: readonly Line[],
   others: readonly OtherBill[],
@@ -176,10 +180,10 @@ function refusedPrices<Line extends ReportLine>(
   const all = [...bill, ...others.flatMap(({lines}) => lines)];
   const waiting = all
     .map(asRecorded)
-    .filter(line => isRoomPrice(line) && chargesOfRoom(all, {zone: line.zone}).length === 0);
+    .filter(line => isPriceOfWork(line) && chargesOfRoom(all, {zone: line.zone}).length === 0);
   return waiting.flatMap(price => {
     const works = worksOf(bill, true).filter(work => chargesOfRoom([price], work).length > 0);
-    const text = `Цена «${price.name}» не выставлена, а работы этой комнаты выставлены. Если за неё платят по метрам, удалите цену в её записи, иначе она закроет и новые работы.`;
+    const text = `Цена «${price.name}» не выставлена, а работы, за которые она стоит, выставлены. Если за них платят по метрам, удалите цену в её записи, иначе она закроет и новые работы.`;
     return works.length > 0
       ? {text, works, record: {label: 'Открыть запись с ценой', work: price}}
       : [];
@@ -199,6 +203,7 @@ const isOfPlace = (name: string, rooms: readonly string[]): boolean =>
 /** A room is often paid in two halves, and its work recorded as a whole. Of one record each part is what is left. */
 const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
   chargesOfRoom(lines, {zone: price.zone})
+    .filter(isRoomPrice)
     .filter(line => !line.source_id || line.source_id !== price.source_id || isPartOfPrice(line))
     .map(
       line =>
@@ -222,25 +227,29 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
   const asked = bill.filter(line => !settled.has(placeKey(line)) && !isLoweredBy(ofOthers, line));
   // Those beside a price of this bill are named with that.
   const unpriced = worksOf(bill, true).filter(work => chargesOfRoom(bill, work).length === 0);
-  const noteOn = (price: string, where: string, way: string) =>
-    `Строка ${price} стоит за всю комнату, а работы в ней выставлены и ${where}. Если они входят в эту цену и ещё не вычтены из неё, ${way}.`;
-  const noteHere = (price: string) => noteOn(price, 'здесь', 'уберите их');
+  const noteOn = (price: string, zone: string | undefined, where: string, way: string) => {
+    const all = zone ? 'всю комнату, а работы в ней' : 'все работы, а некоторые';
+    return `Строка ${price} стоит за ${all} выставлены и ${where}. Если они входят в эту цену и ещё не вычтены из неё, ${way}.`;
+  };
+  const noteHere = (price: string, zone?: string) => noteOn(price, zone, 'здесь', 'уберите их');
   const ofSomeRoom = worksOf(bill, true).length > 0 ? bill.filter(isOfSomeRoom) : [];
   const notes = [
     ...ofSomeRoom.map(
       ({name}) =>
         `«${name}»: не указано, какая это комната. Укажите её в этой строке, чтобы заказчик не заплатил за её работы дважды.`,
     ),
-    ...pricesOf(bill, worksOf(bill, true)).map(({name}) => noteHere(`«${name}»`)),
+    ...pricesOf(bill, worksOf(bill, true)).map(({name, zone}) => noteHere(`«${name}»`, zone)),
     ...asked
       .filter(line => isRoomPrice(line) && !isFromEarlier(line))
       .flatMap(price => others.flatMap(other => paidInParts(price, other))),
     ...others.flatMap(other => {
       const there = `в отчёте за ${formatPeriod(other.bill)}`;
       return [
-        ...pricesOf(other.lines, unpriced).map(({name}) => noteHere(`«${name}» ${there}`)),
-        ...pricesOf(asked, worksOf(other.lines, true)).map(({name, work}) =>
-          noteOn(`«${name}»`, `${there} на ${formatRub(work)}`, 'уменьшите её'),
+        ...pricesOf(other.lines, unpriced).map(({name, zone}) =>
+          noteHere(`«${name}» ${there}`, zone),
+        ),
+        ...pricesOf(asked, worksOf(other.lines, true)).map(({name, zone, work}) =>
+          noteOn(`«${name}»`, zone, `${there} на ${formatRub(work)}`, 'уменьшите её'),
         ),
       ];
     }),

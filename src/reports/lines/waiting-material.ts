@@ -6,6 +6,7 @@ import {
   isBilledPrice,
   isFlatPrice,
   isFromEarlier,
+  isPriceOfWork,
   isAboutSame,
   isRoomPrice,
   isUsedByWork,
@@ -74,8 +75,8 @@ function usedByWaiting(billed: readonly ReportLine[], used: readonly Used[]): Us
 }
 
 /**
- * What other bills ask for rooms that may have taken material of this one: those where it has work, or each of them if it
- * has only leftovers.
+ * What other bills ask for rooms, or for all of them, that may have taken material of this one: those where it has work,
+ * or each of them if it has only leftovers.
  */
 export function pricesOfOpenRooms(
   lines: readonly ReportLine[],
@@ -84,7 +85,7 @@ export function pricesOfOpenRooms(
   const works = lines.filter(({kind}) => kind === 'work');
   return charged.filter(
     price =>
-      isRoomPrice(price) &&
+      isPriceOfWork(price) &&
       (works.length === 0 || works.some(work => chargesOfRoom([price], work).length > 0)),
   );
 }

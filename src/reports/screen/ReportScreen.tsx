@@ -2,7 +2,7 @@ import {Stack} from 'expo-router';
 import type {ComponentType} from 'react';
 import {useMemo, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {isRoomPrice, toIsoDate} from '#/domain';
+import {isPriceOfWork, toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {useOnline} from '#/platform/network';
 import {listTemplates} from '#/reports/blanks/templates';
@@ -75,7 +75,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
     () => (period ? reportChecks(db, objectId, period, today) : []),
     [db, objectId, period, today],
   );
-  const hasRoomPrice = lines.some(isRoomPrice);
+  const hasRoomPrice = lines.some(isPriceOfWork);
   const around = useMemo(
     () => reportSurroundings(db, head, period, hasRoomPrice),
     [db, head, period, hasRoomPrice],

@@ -1,6 +1,6 @@
 import {useEffect, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {isRoomPrice, toIsoDate} from '#/domain';
+import {isPriceOfWork, toIsoDate} from '#/domain';
 import {withDeadline} from '#/domain/waiting/deadline';
 import type {Template} from '#/reports/blanks/templates';
 import {sharePdf} from '#/reports/documents/report-pdf';
@@ -65,7 +65,7 @@ export function useReportSending(
       },
       linesOfOthers() {
         const {head, lines} = desk.session();
-        const own = {reportId: id, hasPrice: lines.some(isRoomPrice)};
+        const own = {reportId: id, hasPrice: lines.some(isPriceOfWork)};
         return head ? billsOfRooms(db, head.object_id, own).flatMap(other => other.lines) : [];
       },
       paidBefore(days) {
