@@ -336,6 +336,28 @@ test.each([
   );
 });
 
+it('names a visit that was paid after the flat was done at one price', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const pay = (amount: number, op_date: string) => {
+    const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
+    createCashOp(db, {...payment, amount, op_date}, deps);
+  };
+  const period = {from: '2026-03-10', to: '2026-03-10'};
+  work(priced('Ремонт квартиры под ключ', 150_000_00), 1, period.from);
+  const lines = startLines(db, site, period);
+  const id = createReport(db, site, () => lines, deps, period);
+  sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+  pay(150_000_00, period.to);
+  work(priced('Покраска', 350_00, 'м²'), 60, '2026-03-12');
+  setObjectStatus(db, site, 'done', deps);
+  expect(leftBehind(db, TODAY)).toEqual([]);
+  work(priced('Замена смесителя', 3_000_00), 1, '2026-03-20');
+  pay(3_000_00, '2026-03-20');
+  expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual([
+    expect.stringMatching(/работ на 24\s000\s₽, и заказчик заплатил на 3\s000\s₽ больше/),
+  ]);
+});
+
 it('asks for dear material before an object is closed whose work was paid week by week without a bill', () => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const tile = material({name: 'Плитка'});

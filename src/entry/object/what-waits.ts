@@ -23,6 +23,7 @@ import {
   reportPayments,
   restToForgive,
 } from '#/ledger/bills/billing';
+import type {PricedWork} from '#/ledger/bills/room-prices';
 import {workAtRoomPrices} from '#/ledger/bills/room-prices';
 import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
@@ -237,6 +238,12 @@ function perhapsBeyondPrice(
   return [{text, way: reportsWay(objectId)}];
 }
 
+/** Who calls again after a job at one price pays for that visit besides. */
+const paidBeyondPrice = (objectId: string, done: readonly PricedWork[], never: NeverBilled) =>
+  isWorthReminding(never.received - never.due)
+    ? perhapsBeyondPrice(objectId, sumKopecks(done.map(({work}) => work)), never)
+    : [];
+
 /**
  * Home counts the smallest rest as owed until it is forgiven. A bill that needs a new version will have another one, and
  * a crew forgives its owner none.
@@ -330,6 +337,11 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   // To work out what was never billed takes too long for every object of ten years.
   const isLookedAt = (id: string) =>
     hasOpenLines.has(id) || work.get(id)!.unrecorded > 0 || waitsForBill(accounts.get(id)!);
+  const paidAheadOn = closed.flatMap(({id}) => (isPaidAhead(id) ? id : []));
+  const atPrices = groupBy(
+    workAtRoomPrices(db, reports, {objectIds: paidAheadOn}),
+    done => done.object,
+  );
   const hasStock = new Set(objectsWithOwnStock(db));
   const hidden = readDismissed(db);
   const left = closed.flatMap(object => {
@@ -337,6 +349,9 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
     return leftOn(object, [
       ...wanted(wishes.get(id) ?? [], 'Купить'),
       ...(isLookedAt(id) ? toBill(id, neverBilled(db, id, today)) : []),
+      ...(atPrices.has(id)
+        ? paidBeyondPrice(id, atPrices.get(id)!, neverBilled(db, id, today))
+        : []),
       // Its receipt may have come late.
       ...(hasStock.has(id) ? lying(db, id, today) : []),
     ]);
