@@ -137,3 +137,13 @@ test('two equal versions of a bill are nothing to tell', async () => {
   const {db, deps} = devices.desk!;
   expect(settledNote(db, deps)).toBeNull();
 });
+
+test('who has taken his deletion back himself is not told that it was cancelled', async () => {
+  const {devices, act} = await openDevices();
+  act('phone', ['deletes the payment', 'brings back what it deleted last'], 0);
+  await devices.phone!.sync();
+  act('desk', ['corrects the payment to 3000'], 1);
+  for (const name of ['desk', 'phone']) expect(await devices[name]!.sync()).toMatchObject(DONE);
+  const {db, deps} = devices.phone!;
+  expect(settledNote(db, deps)).toBeNull();
+});

@@ -1,4 +1,4 @@
-import {eq, sql} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -302,7 +302,8 @@ function overruledHere(
   const theirs = there.versions.map(({id}) => id);
   const ours = here.versions.filter(({id}) => !theirs.includes(id));
   const ids = [old, ...ours.map(({id}) => id)];
-  const isDeletedHere = hasAny(tx, trash, isOneOf(trash.record_id, ids));
+  const isGone = and(isOneOf(trash.record_id, ids), isNull(trash.restored_at));
+  const isDeletedHere = hasAny(tx, trash, isGone);
   if (isDeletedHere) return stands === undefined ? null : {own: undefined, stands};
   const own = ours.filter(({id}) => isMadeHere(tx, {entity, id})).at(-1);
   if (!own?.deleted_at || live(ours).length > 0) return null;
