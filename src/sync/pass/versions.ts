@@ -6,7 +6,10 @@ import {BUMP, SEQ} from '#/sync/capture/statements';
 // A page or a batch is asked about in one statement: the phone prepares each statement anew.
 
 /** Records that are edited in their place, and of which each field stands for itself. */
-const OF_FIELDS: readonly Entity[] = ['work_types', 'materials', 'objects', 'buy_items'];
+const OF_FIELDS: readonly Entity[] = [
+  ...(['work_types', 'materials', 'objects', 'buy_items'] as const),
+  ...(['consumption_norms', 'object_works'] as const),
+];
 
 export interface RecordName {
   entity: string;

@@ -9,6 +9,7 @@ import {leaveOutbox, setVersions} from '#/sync/pass/versions';
 import type {Saying} from './both-changes';
 import {withBothChanges} from './both-changes';
 import {isLater, waitingState} from './later-change';
+import {firstTwinId, hasPlace} from './twins';
 
 const PER_UNIT = ['qty', 'default_price', 'bill_price', 'low_stock_threshold'];
 
@@ -40,8 +41,25 @@ export function joinedRecord(
   if (!local || local.deleted || record.deleted) return null;
   if (isOfOtherUnit(before, local.data, record.data)) return null;
   const [later, earlier] = isLater(local, record) ? [local, record] : [record, local];
-  const data = withBothChanges(before, later.data, earlier.data, settles);
-  return data && {...record, updated_at: later.updated_at, data};
+  // A price or a norm may have gone over to another card: of two values for one place the later holds, as ever.
+  const data = withBothChanges(before, later.data, earlier.data, settles && !hasPlace(entity));
+  const both = data && {...record, updated_at: later.updated_at, data};
+  return both && firstTwinId(db, entity, [both]) === undefined ? both : null;
+}
+
+/**
+ * The record as it stands on this device though others have deleted it, with what they had changed of it before. Null
+ * where nobody knows what that was, or another row has taken its place.
+ */
+export function keptRecord(
+  db: Database,
+  record: RemoteRecord,
+  {waits}: {waits: boolean},
+): RemoteRecord | null {
+  const live = {...record, deleted: false};
+  if (!waits) return firstTwinId(db, record.entity, [live]) === undefined ? live : null;
+  // Nothing that was changed here gives way to it.
+  return joinedRecord(db, {...live, updated_at: record.data.created_at as string}, true);
 }
 
 /** As if this device had made its change after it heard of the other one. Capture must be on. */

@@ -1,4 +1,6 @@
 import {describe, expect, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {mergeWorkTypes} from '#/assistant/audit/merge-works';
 import type {Database} from '#/db/database';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {
@@ -29,6 +31,10 @@ async function openDevices() {
   const line = addKnownWorkToObject(db, site, work, 500, deps);
   upsertNorm(db, {work_type_id: work, material_id: plaster, qty_per_unit: 10}, deps);
   const [norm] = listNorms(db).map(({id}) => id);
+  const [other, otherWork] = [
+    material({name: 'Гипс', unit: 'кг'}),
+    createWorkType(db, {name: 'Откосы', unit: 'м²', default_price: 300}, deps),
+  ];
   const draft = createReport(db, site, () => [reportLine('Щит')], deps);
   const desk = await books.secondPhone();
   for (const device of [books, desk, books]) await device.sync();
@@ -45,6 +51,8 @@ async function openDevices() {
         {...getMaterialOrThrow(on.db, plaster), name: 'Ротбанд'},
         on.deps,
       ),
+    'joins the plaster with another': on => mergeMaterials(on.db, other, plaster, on.deps),
+    'joins the work with another': on => mergeWorkTypes(on.db, otherWork, work, on.deps),
     'deletes the plaster': on => deleteMaterial(on.db, plaster, on.deps),
     'asks 700 on the house': on => setObjectWorkPrice(on.db, line, 700, on.deps),
     'takes the work off the house': on => removeObjectWork(on.db, line, on.deps),
@@ -91,8 +99,10 @@ describe.each([
     ['asks 600 for the work', 'hides the work', {work: ['Стены 600']}],
     ['renames the plaster', 'deletes the plaster', {plaster: ['Ротбанд']}],
     ['asks 700 on the house', 'takes the work off the house', {prices: [700]}],
-    ['asks 700 on the house', 'deletes the work', {prices: [700], work: [], norms: []}],
+    ['asks 700 on the house', 'deletes the work', {prices: [700]}],
     ['takes 12 kg', 'deletes the norm', {norms: [12]}],
+    ['takes 12 kg', 'deletes the work', {norms: [12]}],
+    ['takes 12 kg', 'deletes the plaster', {norms: [12]}],
     ['bills the cable', 'deletes the draft', {bill: ['Кабель']}],
   ])('the desk %s, and stands though the phone %s', async (corrects, deletes, outcome) => {
     const {devices, acts, story, onServer} = await openDevices();
@@ -115,8 +125,67 @@ describe.each([
     expect(settledClashes(last.db)).toMatchObject([
       {differs: [['deleted', sent === 'first', sent !== 'first']]},
     ]);
-    if (outcome.work?.length !== 0) expect(listTrash(phone.db, phone.deps)).toEqual([]);
+    expect(listTrash(phone.db, phone.deps)).toEqual([]);
   });
+});
+
+test.each<[before: Act[], deletes: Act, corrects: Act, Partial<ReturnType<Books['story']>>]>([
+  [
+    ['asks 600 for the work'],
+    'deletes the work',
+    'renames the work',
+    {work: ['Стены под маяк 600']},
+  ],
+  [
+    ['asks 700 on the house', 'takes 12 kg'],
+    'deletes the work',
+    'renames the work',
+    {work: ['Стены под маяк 500'], prices: [700], norms: [12]},
+  ],
+  [
+    ['renames the plaster'],
+    'deletes the plaster',
+    'takes 12 kg',
+    {plaster: ['Ротбанд'], norms: [12]},
+  ],
+])(
+  'the phone %j, sends it and %s: who then %s without having heard of either loses neither',
+  async (before, deletes, corrects, outcome) => {
+    const {devices, acts, story} = await openDevices();
+    const {phone, desk} = devices;
+    for (const [hour, does] of [before, [deletes]].entries()) {
+      phone.deps.at(`2026-05-04T1${hour}:00:00.000Z`);
+      for (const act of does) acts[act](phone);
+      await phone.sync();
+    }
+    desk.deps.at('2026-05-04T12:00:00.000Z');
+    acts[corrects](desk);
+    for (const device of [desk, phone]) expect(await device.sync()).toMatchObject(DONE);
+    for (const {db} of [phone, desk]) expect(story(db)).toEqual({...BEFORE, ...outcome});
+  },
+);
+
+test.each<[Act, Act, Partial<ReturnType<Books['story']>>]>([
+  ['joins the plaster with another', 'takes 12 kg', {plaster: [], norms: [12]}],
+  ['joins the work with another', 'asks 700 on the house', {work: [], prices: [700]}],
+])('the phone %s, and what the desk %s goes over, too', async (joins, corrects, outcome) => {
+  const {devices, acts, story} = await openDevices();
+  const {phone, desk} = devices;
+  acts[joins](phone);
+  acts[corrects](desk);
+  for (const device of [phone, desk, phone]) expect(await device.sync()).toMatchObject(DONE);
+  for (const {db} of [phone, desk]) {
+    expect(story(db)).toEqual({...BEFORE, ...outcome});
+    const named = 'SELECT work_type_id AS id FROM object_works WHERE deleted_at IS NULL';
+    const taken = 'SELECT material_id FROM consumption_norms WHERE deleted_at IS NULL';
+    const cards =
+      'SELECT id, deleted_at FROM work_types UNION SELECT id, deleted_at FROM materials';
+    const gone = `SELECT id FROM (${cards}) WHERE deleted_at IS NOT NULL`;
+    expect(column(db, `SELECT id FROM (${named} UNION ${taken}) WHERE id IN (${gone})`)).toEqual(
+      [],
+    );
+    expect(settledClashes(db)).toEqual([]);
+  }
 });
 
 test.each<Act>(['asks 700 on the house', 'bills the cable'])(

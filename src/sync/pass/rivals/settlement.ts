@@ -17,6 +17,7 @@ import {
   unsentDeletions,
   wentWithObject,
 } from './deleted-objects';
+import {keptRecord} from './field-changes';
 import type {Change} from './later-change';
 import {isLater, waitingState} from './later-change';
 import {isHeldFromHere} from './rival-links';
@@ -81,14 +82,13 @@ export class Settlement {
       const {record, waits, here} = arrival;
       if (isRestored(arrival) || !here) continue;
       if (!here.deleted && this.isOverruled(tx, record)) {
-        this.keep(tx, record, here);
-        if (!waits) touch(tx, record);
+        this.keep(tx, arrival, here);
       } else if (!waits) continue;
       else if (this.rivals.note(record, here, {mayJoin: true})) {
         this.postponed.set(record.id, record);
       } else if (!undone.has(here.updated_at) && this.staysHere(tx, arrival, here)) {
-        this.keep(tx, record, here);
-      } else giveUp(tx, record, here);
+        this.keep(tx, arrival, here);
+      } else this.giveUp(tx, arrival, here);
     }
   }
 
@@ -132,9 +132,23 @@ export class Settlement {
   }
 
   /** The phone's state stays, and goes to the server. */
-  private keep(tx: Database, record: RemoteRecord, {deleted}: Change): void {
-    if (record.deleted && !deleted) this.lostDeletions.set(record.id, record);
-    else setVersions(tx, [record]);
+  private keep(tx: Database, {record, waits}: Arrival, {deleted}: Change): void {
+    if (!record.deleted || deleted) return setVersions(tx, [record]);
+    const {entity, id} = record;
+    this.lostDeletions.set(id, record);
+    // A bill stands with the lines that it has here.
+    const kept = entity === 'reports' ? null : keptRecord(tx, record, {waits});
+    if (kept) withoutCapture(tx, () => applyRows(tx, entity, [kept]));
+    if (kept || !waits) touch(tx, record);
+  }
+
+  /** The server's state is to come, as if the record had not been changed here. */
+  private giveUp(tx: Database, arrival: Arrival, {deleted, updated_at}: Change): void {
+    const {record} = arrival;
+    if (!deleted || record.deleted) return;
+    const local = this.isOutlasting(tx, arrival) && waitingState(tx, record);
+    if (local) reviveNamed(tx, local);
+    reviveDeletedWith(tx, {...record, updated_at});
   }
 
   /** Whether others had deleted the record by itself when the object went. */
@@ -151,11 +165,31 @@ export class Settlement {
       return hasUnsentRecords(tx, record.id, local => this.goesBefore(record, local));
     }
     const links = Object.values(DELETED_WITH).flat();
-    return links.some(
+    const isPart = links.some(
       ([entity, link]) =>
         entity === record.entity &&
         this.lostDeletions.get(record.data[link])?.updated_at === record.updated_at,
     );
+    return isPart || this.isStillNamed(tx, record);
+  }
+
+  /**
+   * A price or a norm that went with the card was corrected here, and says nothing without it. What a merge has deleted
+   * names the card that was kept.
+   */
+  private isStillNamed(tx: Database, {entity, id, updated_at}: RemoteRecord): boolean {
+    return deletedWith(entity).some(([tie, link]) => {
+      const waiting = tx.values<[string]>(sql`
+        SELECT record_id FROM _team_dirty
+        WHERE entity = ${tie} AND json_valid(body) AND body -> 'data' ->> ${link} = ${id}`);
+      const records = waiting.flatMap(([one]) => this.deletions.get(one) ?? []);
+      const along = records.filter(
+        record => record.updated_at === updated_at && record.data[link] === id,
+      );
+      return arrivals(tx, {entity: tie as Entity, records: along}).some(arrival =>
+        this.isOutlasting(tx, arrival),
+      );
+    });
   }
 }
 
@@ -175,9 +209,18 @@ export function refuse(tx: Database, record: RemoteRecord): void {
   touch(tx, record);
 }
 
-/** The server's state is to come, as if the record had not been changed here. */
-function giveUp(tx: Database, record: RemoteRecord, {deleted, updated_at}: Change): void {
-  if (deleted && !record.deleted) reviveDeletedWith(tx, {...record, updated_at});
+/** The cards with which a price or a norm went here that another device has corrected. */
+function reviveNamed(tx: Database, {entity, data, updated_at}: WireRecord): void {
+  for (const card of ['work_types', 'materials'] as const) {
+    for (const [tie, link] of DELETED_WITH[card]) {
+      if (tie !== entity) continue;
+      const id = data[link] as string;
+      const back = tx.values(sql`
+        UPDATE ${sql.identifier(card)} SET deleted_at = NULL
+        WHERE id = ${id} AND deleted_at = ${updated_at} RETURNING id`);
+      if (back.length > 0) reviveDeletedWith(tx, {entity: card, id, updated_at});
+    }
+  }
 }
 
 /** Of an object that the server still has. */

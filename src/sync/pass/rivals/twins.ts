@@ -21,6 +21,8 @@ const PLACES: Partial<Record<Entity, Place>> = {
   material_uses: {key: ['object_id', 'material_id']},
 };
 
+export const hasPlace = (entity: Entity) => PLACES[entity] !== undefined;
+
 /** A row of the phone's, as it stood in the place of a pulled record. */
 export interface Twin<Pulled extends WireRecord = RemoteRecord> {
   row: {id: string; updated_at: string} & Record<string, unknown>;
