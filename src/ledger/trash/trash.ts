@@ -22,7 +22,16 @@ import {llmJobs, trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
-import {amountOf, DAY_MS, inLine, inQuotes, localDay, qtyWithUnit, writeoffDay} from '#/domain';
+import {
+  amountOf,
+  DAY_MS,
+  groupBy,
+  inLine,
+  inQuotes,
+  localDay,
+  qtyWithUnit,
+  writeoffDay,
+} from '#/domain';
 import type {CrewRecord} from '#/ledger/crews/guards';
 import type {CrewEntity} from '#/ledger/crews/links';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
@@ -217,13 +226,15 @@ export function listTrash(
     .where(and(isOfLine, inArray(status, ACCEPTED_STATUSES)))
     .limit(1);
   const entity = sql<CrewEntity | null>`${acceptance}`;
-  return db
+  const lines = db
     .select({line: trash, object: objects.name, entity})
     .from(trash)
     .leftJoin(objects, eq(objects.id, trash.object_id))
     .where(and(isKept(now), which === 'accepted' ? isNotNull(entity) : undefined))
     .orderBy(desc(trash.created_at), desc(trash.id))
-    .all()
+    .all();
+  // Another device may have brought a card back, and it was deleted again.
+  return Array.from(groupBy(lines, ({line}) => line.record_id).values(), ([latest]) => latest)
     .filter(({line}) => isGone(db, line.kind as TrashKind, line.record_id))
     .map(({line, object, entity}) => ({
       id: line.id,

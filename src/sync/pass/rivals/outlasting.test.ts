@@ -201,3 +201,14 @@ test.each<Act>(['asks 700 on the house', 'bills the cable'])(
     expect(await desk.sync(true)).toMatchObject(DONE);
   },
 );
+
+test('a card that is deleted again, once a correction has brought it back, lies in the trash once', async () => {
+  const {devices, acts} = await openDevices();
+  const {phone, desk} = devices;
+  acts['deletes the plaster'](phone);
+  acts['renames the plaster'](desk);
+  for (const device of [phone, desk, phone]) expect(await device.sync()).toMatchObject(DONE);
+  phone.deps.at('2026-05-04T11:00:00.000Z');
+  acts['deletes the plaster'](phone);
+  expect(listTrash(phone.db, phone.deps)).toMatchObject([{label: 'Материал · Ротбанд'}]);
+});
