@@ -221,9 +221,14 @@ describe('a doubtful bill', () => {
     return {...report, session: {...report.session, lines}};
   }
   const settled = () => new Promise(setImmediate);
+  const paidAhead = (): PressedReport => {
+    const report = pressed();
+    return {...report, session: {...report.session, paid: 150_00}};
+  };
 
   it.each<[string, (sender: ReturnType<typeof senderOf>) => unknown]>([
     ['a document', ({sendDocument}) => sendDocument('pdf', make, mistyped())],
+    ['a link that names no advance', ({sendLink}) => sendLink(paidAhead())],
     ['a link', ({sendLink}) => sendLink(mistyped())],
     ['a word', ({acceptVerbally}) => acceptVerbally(mistyped())],
     [
@@ -245,6 +250,11 @@ describe('a doubtful bill', () => {
       await settled();
       expect([asked(), wentOut()]).toEqual([2, true]);
     }
+  });
+
+  it('is none for the advance where its text goes nowhere', async () => {
+    await senderOf().sendDocument('excel', make, paidAhead());
+    expect(happened[0]).toBe('document');
   });
 
   it('goes out once more without a question when the customer has lost it', async () => {

@@ -14,7 +14,7 @@ import {
 } from '#/reports/session/questions';
 import type {SeenReport} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
-import {billedModel, namedPayment} from '#/reports/session/transitions';
+import {billedModel, namedPayment, unnamedPayment} from '#/reports/session/transitions';
 import type {AcceptanceSheet} from './acceptance';
 import {verbalAcceptance} from './acceptance';
 import type {ReportFormat, SentVersion} from './sent-reports';
@@ -97,11 +97,20 @@ export function reportSender(steps: SendingSteps): ReportSender {
   function checked(
     pressed: PressedReport,
     send: (report: ReadyReport) => Promise<void> | void,
+    /** The customer gets its text as well. */
+    hasText = true,
   ): Promise<void> | void {
     const report = ready(pressed);
     if (!report) return;
+    const {session} = pressed;
     const paid = steps.paidBefore(report.content.period);
-    const doubts = [...billDoubts(pressed.session), ...paid].join('\n\n');
+    // What was written about it on another device stays there.
+    const unnamed = hasText && unnamedPayment(session);
+    const doubts = [
+      ...billDoubts(session),
+      ...paid,
+      ...(unnamed ? [`В «Тексте для заказчика» нет слов об авансе. ${unnamed}.`] : []),
+    ].join('\n\n');
     if (confirmed.has(doubts) || steps.isCopy(report.content.lines)) return send(report);
     askAboutDoubts(steps.ask, doubts, () => {
       confirmed.add(doubts);
@@ -165,11 +174,12 @@ export function reportSender(steps: SendingSteps): ReportSender {
   return {
     async sendDocument(format, make, pressed) {
       const {session} = pressed;
-      await checked(pressed, async ({content, model}) => {
+      const send = async ({content, model}: ReadyReport) => {
         // It stays owed since the first one went out, and accepted.
         if (steps.isCopy(content.lines)) await alone(session, () => make(model));
         else await handOver({...content, format}, session, () => make(model));
-      });
+      };
+      await checked(pressed, send, format !== 'excel');
     },
     askAgain: (version, session) => handOver(version, session),
     sendLink(pressed) {
@@ -182,15 +192,19 @@ export function reportSender(steps: SendingSteps): ReportSender {
     },
     acceptVerbally(pressed) {
       const {session} = pressed;
-      void checked(pressed, ({content}) => {
-        const version = {...content, format: 'verbal' as const};
-        const sheet = verbalAcceptance(
-          session,
-          content.period,
-          warningsOn(session, content.period),
-        );
-        steps.openSheet(sheet, version, session);
-      });
+      void checked(
+        pressed,
+        ({content}) => {
+          const version = {...content, format: 'verbal' as const};
+          const sheet = verbalAcceptance(
+            session,
+            content.period,
+            warningsOn(session, content.period),
+          );
+          steps.openSheet(sheet, version, session);
+        },
+        false,
+      );
     },
   };
 }
