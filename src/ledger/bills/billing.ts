@@ -19,6 +19,7 @@ import {
 } from '#/domain';
 import {isOfEarlierAccount, isOwnObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
+import {firstEntered} from '#/ledger/trash/versions';
 import {reportContents} from './billing-amounts';
 
 export interface ReportPayment {
@@ -149,7 +150,7 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
       const marks = {...(unheard.has(id) && {unheard: true}), ...(isAhead && {isAhead})};
       const paidWith = last > covered && {withOthers: last};
-      const isOther = isWorthReminding(told - covered) || isWorthReminding(covered - since - told);
+      const isOther = isWorthReminding(Math.abs(covered - since - told));
       const asked = isOther && edited_at === null && {asked: kopecks(billed - told)};
       const named = told > 0 && {told, ...asked};
       return [id, {status, billed, paid: covered, ...marks, ...paidWith, ...named}];
@@ -250,25 +251,28 @@ function toldPayments(db: Database, objectIds: readonly string[]): Map<string, M
   return new Map(rows.map(row => [row.id, row.told]));
 }
 
-type CustomerPayment = Pick<
-  typeof cashOps.$inferSelect,
-  'object_id' | 'amount' | 'report_id' | 'created_at'
->;
+type CustomerPayment = Pick<typeof cashOps.$inferSelect, 'object_id' | 'amount' | 'report_id'> & {
+  entered: string;
+};
 
 function customerPayments(db: Database, objectIds: readonly string[]): CustomerPayment[] {
-  const {object_id, amount, report_id, created_at} = cashOps;
-  return db
-    .select({object_id, amount, report_id, created_at})
+  const {id, object_id, amount, report_id} = cashOps;
+  const payments = db
+    .select({id, object_id, amount, report_id})
     .from(cashOps)
-    .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
-    .orderBy(cashOps.op_date, cashOps.created_at, cashOps.id)
+    .where(and(isOneOf(object_id, objectIds), isCustomerPayment))
+    .orderBy(id)
     .all();
+  const ids = payments.map(payment => payment.id);
+  const entered = firstEntered(db, 'cash', ids);
+  return payments.map(payment => ({...payment, entered: entered.get(payment.id)!}));
 }
 
 /**
- * A payment made for a report pays it first; everything else pays what the customer was told that he has paid of a report,
- * and then the oldest ones. The kopecks by which a round sum misses a bill are settled with it, and the next one begins
- * at nothing.
+ * A payment pays the report that it was made for, and then the oldest ones. Where a text has named what was paid of a
+ * report, money of that time pays no more of it, unless something is left; and those before it come first, as they were
+ * paid when it went out. The kopecks by which a round sum misses a bill are settled with it, and the next one begins at
+ * nothing.
  */
 function allocatePayments(
   oldestFirst: readonly CountedReport[],
@@ -280,37 +284,33 @@ function allocatePayments(
       return [id, {...UNPAID, sum: Math.min(0, totalBilled), told: toldPaid.get(id) ?? 0}];
     }),
   );
-  const whole = ({totalBilled}: CountedReport) => totalBilled;
-  const told = ({id, totalBilled}: CountedReport) => Math.min(totalBilled, paid.get(id)!.told);
-  /** Pays each up to that much, and gives what is left of the payment. */
-  const pay = (
-    bills: readonly CountedReport[],
-    {amount, created_at}: Pick<CustomerPayment, 'amount' | 'created_at'>,
-    upTo = whole,
-    left = amount,
-  ): Money => {
-    for (const bill of bills) {
-      if (left <= 0) break;
-      const before = paid.get(bill.id)!;
-      const rest = upTo(bill) - before.sum;
-      if (rest < 0 || isRounding(rest)) continue;
-      const share = Math.min(left, rest);
-      const at = [before.at, created_at].sort()[1]!;
-      const since = before.since + (created_at > bill.sentAt ? share : 0);
-      paid.set(bill.id, {...before, sum: before.sum + share, at, last: amount, since});
-      left -= share;
-      if (isRounding(left)) return 0;
-    }
-    return left;
-  };
-  const givenBack = [...paid.values()].map(({sum}) => ({amount: -sum, created_at: UNPAID.at}));
-  const untied = payments.map(payment => {
-    const bills = oldestFirst.filter(({id}) => id === payment.report_id);
-    return {...payment, amount: pay(bills, payment)};
+  const givenBack = oldestFirst.map(({totalBilled, owedSince}) => {
+    return {amount: -Math.min(0, totalBilled), report_id: null, entered: owedSince};
   });
-  for (const payment of [...givenBack, ...untied]) {
-    const left = pay(oldestFirst, payment, told);
-    pay(oldestFirst, payment, whole, left);
+  const inTurn = [...givenBack, ...payments].sort((a, b) => (a.entered < b.entered ? -1 : 1));
+  const upToLastTold = oldestFirst.filter((_, place) =>
+    oldestFirst.slice(place).some(({id}) => toldPaid.has(id)),
+  );
+  const whole = (bill: CountedReport) => ({bill, upTo: bill.totalBilled});
+  for (const {amount, report_id, entered} of inTurn) {
+    const asTold = (bill: CountedReport) => {
+      const told = entered <= bill.owedSince && toldPaid.get(bill.id);
+      return {bill, upTo: Math.min(bill.totalBilled, told || bill.totalBilled)};
+    };
+    let left = amount;
+    for (const {bill, upTo} of [
+      ...oldestFirst.filter(({id}) => id === report_id).map(whole),
+      ...upToLastTold.map(asTold),
+      ...oldestFirst.map(whole),
+    ]) {
+      const before = paid.get(bill.id)!;
+      const rest = upTo - before.sum;
+      if (isRounding(left) || rest < 0 || isRounding(rest)) continue;
+      const share = Math.min(left, rest);
+      const since = before.since + (entered > bill.owedSince ? share : 0);
+      paid.set(bill.id, {...before, sum: before.sum + share, at: entered, last: amount, since});
+      left -= share;
+    }
   }
   return paid;
 }

@@ -221,6 +221,23 @@ export function ancestors(
   return found;
 }
 
+/** When each of the records was first entered, whatever edits and restores have made of it since. */
+export function firstEntered(
+  db: Database,
+  kind: TrashKind,
+  ids: readonly string[],
+): Map<string, string> {
+  const versions = ancestors(db, kind, ids);
+  const all = Array.from(versions, ([id, earlier]) => [id, ...earlier]);
+  const made = new Map(
+    db.values<[string, string]>(
+      sql`SELECT id, created_at FROM ${sql.identifier(VERSIONED[kind]!.table)}
+        WHERE ${isOneOf(sql`id`, all.flat())}`,
+    ),
+  );
+  return new Map(all.map(line => [line[0]!, line.map(id => made.get(id)!).sort()[0]!]));
+}
+
 /** Each once, though several of its moments may tell it: or a long story would double with every edit. */
 function parentsOf(
   db: Database,

@@ -1,8 +1,12 @@
 import {describe, expect, it} from 'vitest';
 import {formatRub} from '#/domain';
 import {reportPayments} from '#/ledger/bills/billing';
-import {createCashOp} from '#/ledger/money/cash';
+import type {CashInput} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
+import {returnToCustomer} from '#/ledger/money/refunds';
 import {updateOutput} from '#/ledger/output/output-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {startLines} from '#/reports/lines/draft-lines';
 import {changedReports, changeTexts, draftToStore} from '#/reports/lines/report-changes';
 import {createReport, liveReport, saveSentEdits} from '#/reports/records/records';
@@ -13,15 +17,17 @@ import type {SendingSteps} from './sender';
 import {reportSender} from './sender';
 import {sendReport} from './sent-reports';
 
-/** 100 m² of floor at 450 ₽ on the first of April, after a payment, and more on the second. */
-function openFloor(paid: number, more: number) {
+/** Floor at 450 ₽ a m², from the first of April on. */
+function openFloor() {
   const books = openReportBooks('2026-04-01T09:00:00.000Z');
   const {db, deps, site, priced, work} = books;
   const floor = priced('Укладка ламината', 450_00, 'м²');
-  const pay = (amount: number) => {
-    const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
-    createCashOp(db, {...payment, amount, op_date: '2026-04-01'}, deps);
-  };
+  const payment = (amount: number, more: Partial<CashInput> = {}): CashInput => ({
+    ...{kind: 'in', category: 'customer_payment', object_id: site},
+    ...{amount, op_date: '2026-04-01', ...more},
+  });
+  const pay = (amount: number, more?: Partial<CashInput>) =>
+    createCashOp(db, payment(amount, more), deps);
   /** What the customer reads of his payments. */
   const send = (id: string): string | undefined => {
     const desk = openReportDesk(db, {objectId: site, id}, deps, quietScreen());
@@ -48,28 +54,35 @@ function openFloor(paid: number, more: number) {
     deps.at(`${day}T11:00:00.000Z`);
     return {id, output, text: send(id)};
   };
-  pay(paid);
-  const first = bill(100, '2026-04-01');
-  const second = bill(more, '2026-04-02');
-  deps.at('2026-04-03T09:00:00.000Z');
-  const correctWork = (qty: number) => {
+  const correctWork = (output: string, qty: number) => {
     const items = [{object_work_id: floor, qty, price: 450_00}];
     const corrected = {object_id: site, work_date: '2026-04-01', items, writeoffs: []};
-    updateOutput(db, first.output, corrected, deps);
-  };
-  const correctFirst = (qty: number) => {
-    correctWork(qty);
-    return send(first.id);
-  };
-  const saveFirst = (qty: number) => {
-    correctWork(qty);
-    saveSentEdits(db, first.id, draftToStore(db, liveReport(db, first.id)), deps);
+    updateOutput(db, output, corrected, deps);
   };
   const toMend = () =>
     changedReports(db, site).map(change => {
       return Object.values(changeTexts(change)).join('. ').replaceAll('\u00a0', ' ');
     });
-  return {...books, first, second, pay, send, correctFirst, saveFirst, toMend};
+  return {...books, payment, pay, send, bill, correctWork, toMend};
+}
+
+/** 100 m² on the first of April, after a payment, and more on the second. */
+function billInAdvance(paid: number, more: number) {
+  const books = openFloor();
+  const {db, deps, send} = books;
+  books.pay(paid);
+  const first = books.bill(100, '2026-04-01');
+  const second = books.bill(more, '2026-04-02');
+  deps.at('2026-04-03T09:00:00.000Z');
+  const correctFirst = (qty: number) => {
+    books.correctWork(first.output, qty);
+    return send(first.id);
+  };
+  const saveFirst = (qty: number) => {
+    books.correctWork(first.output, qty);
+    saveSentEdits(db, first.id, draftToStore(db, liveReport(db, first.id)), deps);
+  };
+  return {...books, first, second, correctFirst, saveFirst};
 }
 
 describe('a new version of a bill that has named a payment', () => {
@@ -77,7 +90,7 @@ describe('a new version of a bill that has named a payment', () => {
     [30_000_00, 10, 98, '30 000 ₽, к оплате 15 000 ₽', '30 000 ₽, к оплате 14 100 ₽'],
     [50_000_00, 40, 104, '50 000 ₽, к оплате 0 ₽', '45 000 ₽, к оплате 1 800 ₽'],
   ])('names it beside another open bill: %i', (paid, more, qty, before, after) => {
-    const {db, site, first, second, correctFirst} = openFloor(paid, more);
+    const {db, site, first, second, correctFirst} = billInAdvance(paid, more);
     expect(first.text).toBe(`Уже оплачено: ${before}`);
     const restOf = (id: string) => {
       const {billed, paid} = reportPayments(db, site).get(id)!;
@@ -96,7 +109,7 @@ describe('a bill that has named what is left to pay', () => {
     'В отчёте за 02.04.2026 - 02.04.2026 прежняя сумма к оплате. У заказчика указано 13 000 ₽, а осталось 12 100 ₽ - отправьте новую версию.';
 
   it('asks for a new version when the earlier one takes less of the advance', () => {
-    const {deps, second, correctFirst, toMend, pay, send} = openFloor(50_000_00, 40);
+    const {deps, second, correctFirst, toMend, pay, send} = billInAdvance(50_000_00, 40);
     expect(second.text).toBe('Уже оплачено: 5 000 ₽, к оплате 13 000 ₽');
     expect(toMend()).toEqual([]);
     correctFirst(98);
@@ -109,16 +122,148 @@ describe('a bill that has named what is left to pay', () => {
   });
 
   it('asks for one, too, when the earlier one is only saved so', () => {
-    const {saveFirst, toMend} = openFloor(50_000_00, 40);
+    const {saveFirst, toMend} = billInAdvance(50_000_00, 40);
     saveFirst(98);
     expect(toMend()).toContain(ASKS_TOO_MUCH);
   });
 
   it('asks for none once he has paid what it names, or a part of that', () => {
     for (const amount of [13_000_00, 4_000_00]) {
-      const {pay, toMend} = openFloor(50_000_00, 40);
+      const {pay, toMend} = billInAdvance(50_000_00, 40);
       pay(amount);
       expect(toMend()).toEqual([]);
     }
+  });
+});
+
+/** A bill of 9 000 ₽, paid with 9 000 ₽ and 1 800 ₽, and one of 4 500 ₽ that names what was too much. */
+function billAfterPayment() {
+  const books = openFloor();
+  const {db, deps, site, pay, bill} = books;
+  const first = bill(20, '2026-04-01');
+  deps.at('2026-04-02T09:00:00.000Z');
+  const [whole, beyond] = [pay(9_000_00), pay(1_800_00)];
+  const second = bill(10, '2026-04-03');
+  expect([first.text, second.text]).toEqual([undefined, 'Уже оплачено: 1 800 ₽, к оплате 2 700 ₽']);
+  deps.at('2026-04-04T09:00:00.000Z');
+  const correct = (id: string, amount: number, more?: Partial<CashInput>) =>
+    updateCashOp(db, id, books.payment(amount, more), deps);
+  const remove = (id: string) => deleteCashOp(db, id, deps);
+  const restore = () => restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  const paid = () => [...reportPayments(db, site).values()].map(bill => bill.paid / 100);
+  return {...books, first, second, whole, beyond, correct, remove, restore, paid};
+}
+
+type Story = (books: ReturnType<typeof billAfterPayment>) => void;
+
+describe('what the customer reads in his bills is what he owes, or the one that names his payment asks for a new version', () => {
+  it.each<[string, paid: number[], left: string | null, Story]>([
+    ['nothing more comes', [9000, 1800], null, () => undefined],
+    ['he pays what it names', [9000, 4500], null, ({pay}) => pay(2_700_00)],
+    [
+      'he pays a part for the second bill',
+      [9000, 2800],
+      null,
+      ({pay, second}) => pay(1_000_00, {report_id: second.id}),
+    ],
+    ['a payment is lowered', [9000, 800], '3 700', ({correct, whole}) => correct(whole, 8_000_00)],
+    ['one is raised', [9000, 2800], '1 700', ({correct, whole}) => correct(whole, 10_000_00)],
+    [
+      'only its note is corrected',
+      [9000, 1800],
+      null,
+      ({correct, whole}) => correct(whole, 9_000_00, {note: 'На карту'}),
+    ],
+    ['one was entered twice', [9000, 0], '4 500', ({remove, beyond}) => remove(beyond)],
+    [
+      'it was, and he has paid what he read',
+      [9000, 2700],
+      '1 800',
+      ({deps, remove, beyond, pay}) => {
+        remove(beyond);
+        deps.at('2026-04-05T09:00:00.000Z');
+        pay(2_700_00);
+      },
+    ],
+    [
+      'one is deleted and brought back',
+      [9000, 1800],
+      null,
+      ({deps, remove, restore, whole}) => {
+        remove(whole);
+        deps.at('2026-04-05T09:00:00.000Z');
+        restore();
+      },
+    ],
+    [
+      'one was another customer’s',
+      [9000, 0],
+      '4 500',
+      ({correct, beyond, object}) => correct(beyond, 1_800_00, {object_id: object('Дача')}),
+    ],
+    [
+      'he gets back what was too much',
+      [9000, 0],
+      '4 500',
+      ({db, deps, payment}) => returnToCustomer(db, payment(1_800_00), deps),
+    ],
+    [
+      'the first bill goes out anew for less',
+      [8100, 2700],
+      '1 800',
+      ({correctWork, send, first}) => {
+        correctWork(first.output, 18);
+        send(first.id);
+      },
+    ],
+    [
+      'it goes out anew for more, and names no payment',
+      [9900, 900],
+      '3 600',
+      ({correctWork, send, first}) => {
+        correctWork(first.output, 22);
+        expect(send(first.id)).toBeUndefined();
+      },
+    ],
+    [
+      'a third one goes out before a payment is lowered',
+      [9000, 0, 0],
+      '4 500',
+      ({bill, remove, beyond}) => {
+        bill(30, '2026-04-05');
+        remove(beyond);
+      },
+    ],
+  ])('%s', (_, paid, left, happen) => {
+    const books = billAfterPayment();
+    happen(books);
+    expect(books.paid()).toEqual(paid);
+    const note = `В отчёте за 03.04.2026 - 03.04.2026 прежняя сумма к оплате. У заказчика указано 2 700 ₽, а осталось ${left} ₽ - отправьте новую версию.`;
+    expect(books.toMend()).toEqual(left ? [note] : []);
+    if (!left) return;
+    books.deps.at('2026-04-06T09:00:00.000Z');
+    const text = books.send(books.second.id) ?? 'к оплате 4 500 ₽';
+    expect(text).toContain(`к оплате ${left} ₽`);
+    expect(books.toMend()).toEqual([]);
+  });
+
+  it('also of a single one, whose advance was entered twice', () => {
+    const {db, deps, pay, bill, toMend} = openFloor();
+    pay(10_000_00);
+    const double = pay(10_000_00);
+    expect(bill(100, '2026-04-02').text).toBe('Уже оплачено: 20 000 ₽, к оплате 25 000 ₽');
+    deleteCashOp(db, double, deps);
+    expect(toMend()).toEqual([expect.stringContaining('указано 25 000 ₽, а осталось 35 000 ₽')]);
+  });
+
+  it('also of one that an advance had covered', () => {
+    const {db, deps, payment, pay, bill, toMend} = openFloor();
+    const advance = pay(50_000_00);
+    expect(bill(100, '2026-04-02').text).toBe('Уже оплачено: 50 000 ₽, к оплате 0 ₽');
+    const corrected = updateCashOp(db, advance, payment(46_000_00), deps);
+    expect(toMend()).toEqual([]);
+    deps.at('2026-04-03T09:00:00.000Z');
+    updateCashOp(db, corrected, payment(40_000_00), deps);
+    expect(toMend()).toEqual([expect.stringContaining('указано 0 ₽, а осталось 5 000 ₽')]);
   });
 });
