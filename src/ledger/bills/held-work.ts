@@ -26,7 +26,7 @@ import {
   waitingWorks,
   workIn,
 } from '#/domain';
-import {pricesOfRooms} from './room-prices';
+import {pricesAfter, pricesOfRooms} from './room-prices';
 import type {BillOfDays, LinesOfBill} from './stored-lines';
 import {billReader, linesAfter} from './stored-lines';
 
@@ -215,8 +215,8 @@ interface ChangedWork {
 }
 
 /**
- * Of each work that the bill has left out of a room, or that the user's own lines stand for: by how much it has grown,
- * which no new version asks for, and what later ones ask for the part that is gone.
+ * Of each work that the bill has left out of a room, or that the user's own lines or a later price for its room stand
+ * for: by how much it has grown, which no new version asks for, and what later ones ask for the part that is gone.
  */
 function changesOfLeftOut(
   db: Database,
@@ -238,10 +238,17 @@ function changesOfLeftOut(
     const done = {kind: 'work', name, zone: customerZone(note)} as const;
     return isInSum(done) || chargesOfRoom(prices, done).length > 0;
   };
+  const since = prices.length > 0 ? pricesAfter(db, bill, linesOf) : [];
+  const isPricedSince = ({name, zone}: ReportLine) =>
+    chargesOfRoom(since, {kind: 'work', name, zone}).length > 0;
+  const gone = works.filter(line => !recorded.has(workIn(line)));
   for (const [work, items] of recorded) {
     const own = held.get(work) ?? [];
     const isOut = own.every(line => line.qty_billed === 0);
     if (isOut && items.every(isCovered)) leftOut.set(work, own);
+    // It may have been charged in another room.
+    const moved = gone.filter(({source_id}) => source_id === items[0].source_id);
+    if (!isOut && own.some(isPricedSince)) leftOut.set(work, [...own, ...moved]);
   }
   if (leftOut.size === 0) return [];
   // A price for a room or for everything stays, however much was done.

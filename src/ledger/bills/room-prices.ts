@@ -28,7 +28,7 @@ import type {CountedReport} from './billing';
 import {billsInForce} from './billing';
 import {tellsRoom} from './line-rooms';
 import type {LinesOfBill} from './stored-lines';
-import {billReader, linesStoredBy} from './stored-lines';
+import {billReader, linesAfter, linesStoredBy} from './stored-lines';
 
 /** Few bills have lines that may be prices for rooms, as «Вынос мусора» is none: the others need not be read. */
 export function withOwnPrices<Bill extends {id: string}>(
@@ -106,6 +106,13 @@ export function pricesOfRooms(
   const billed = withOwnPrices(db, bills).flatMap(linesOf).filter(isPriceOfWork);
   return [...billed, ...recordedPricesOn(db, objectId, at)];
 }
+
+/** Those that later bills ask: what these days have more of by now belongs to them, also beside what was billed there. */
+export const pricesAfter = (
+  db: Database,
+  {objectId, to}: Pick<CountedReport, 'objectId' | 'to'>,
+  linesOf?: LinesOfBill,
+): ReportLine[] => linesAfter(db, objectId, to, linesOf).filter(isPriceOfWork);
 
 /** The rooms of the object: of its work, the latest first, and those that were charged before any. */
 export const roomsOfObject = (db: Database, objectId: string): string[] => {

@@ -1,10 +1,12 @@
 import type {Money, ReportLine} from '#/domain';
 import {
+  chargesOfRoom,
   factLines,
   groupBy,
   isFarOff,
   isUsedByWork,
   isWorthReminding,
+  markAdjusted,
   pairLines,
   percentOfMaterial,
   reportTotals,
@@ -126,5 +128,29 @@ export function asSent(
   return [...new Set([...before.keys(), ...now.keys()])].flatMap(partAsSent).map(line => {
     const zone = rooms.get(roomKey(line.zone));
     return zone ? {...line, zone} : line;
+  });
+}
+
+/**
+ * What its days have more of by now belongs to the price that a later bill asks for the room, also where this one had
+ * charged a part by the metre.
+ */
+export function withoutLateWork(
+  lines: readonly ReportLine[],
+  sent: readonly ReportLine[],
+  laterPrices: readonly ReportLine[],
+): readonly ReportLine[] {
+  if (laterPrices.length === 0) return lines;
+  const pairs = pairLines(lines, sent);
+  const kept = new Set(pairs.values());
+  const moved = sent.filter(line => !kept.has(line));
+  return lines.map(line => {
+    if (line.kind !== 'work' || chargesOfRoom(laterPrices, line).length === 0) return line;
+    // It may have been charged in another room.
+    const charged = moved.filter(({source_id}) => source_id === line.source_id);
+    const known = [pairs.get(line) ?? [], charged].flat();
+    const late = known.reduce((left, {qty_fact}) => left - qty_fact, line.qty_fact);
+    if (late <= 0) return line;
+    return markAdjusted({...line, qty_billed: Math.max(0, roundQty(line.qty_billed - late))});
   });
 }

@@ -43,12 +43,12 @@ import {recordedMaterial, withoutIncluded} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
 import {materialPricedAnew} from '#/ledger/bills/priced-anew';
-import {pricesOfRooms, recordedPricesOn} from '#/ledger/bills/room-prices';
+import {pricesAfter, pricesOfRooms, recordedPricesOn} from '#/ledger/bills/room-prices';
 import {linesAfter, linesInRooms, linesStoredAt, storedLines} from '#/ledger/bills/stored-lines';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {SentPeriod} from '#/reports/records/records';
 import {liveReport, periodOf, reportsOfDays, reportSplitZones} from '#/reports/records/records';
-import {asSent} from './as-sent';
+import {asSent, withoutLateWork} from './as-sent';
 import {loweredCharges} from './expenses';
 import {workRows} from './period-model';
 import {inWaitingRooms, usedMaterial, withoutTakenOut} from './waiting-material';
@@ -275,11 +275,14 @@ function ofRecords(
       ).map(asTyped)
     : covered;
   const isInRooms = !isSent || listedRoom(stored) !== undefined;
-  const carried = isInRooms
-    ? withoutPriced(db, objectId, charged, {id, typed, storedAt, known, before, isSent}).map(
-        asTyped,
-      )
+  // Only a bill that lists rooms as it did tells what has come to each.
+  const isComparable = isSent && (isInRooms || listedRoom(charged) === undefined);
+  const inTime = isComparable
+    ? withoutLateWork(charged, known, pricesAfter(db, {objectId, to: period.to})).map(asTyped)
     : charged;
+  const carried = isInRooms
+    ? withoutPriced(db, objectId, inTime, {id, typed, storedAt, known, before, isSent}).map(asTyped)
+    : inTime;
   const includeMaterials = billsUsedMaterial(stored);
   return {
     lines: carried,

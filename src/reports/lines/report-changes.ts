@@ -239,8 +239,8 @@ function isCorrectedToBill(told: readonly ReportLine[], anew: readonly ReportLin
   const recorded = (lines: readonly ReportLine[]) =>
     sumKopecks(
       lines
-        .filter(line => isWork(line) && line.qty_billed > 0)
-        .map(line => lineAmount(line.qty_fact, line.price_fact)),
+        .filter(isWork)
+        .map(line => lineAmount(Math.min(line.qty_fact, line.qty_billed), line.price_fact)),
     );
   const isAlike = [sourceOf, nameOf].some(keyOf => isBilledAlike(told, anew, keyOf));
   return isAlike && recorded(anew) <= recorded(told);
