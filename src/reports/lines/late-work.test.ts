@@ -6,10 +6,10 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {applyObjectPrices} from '#/ledger/prices/object-price-list';
 import {createReport, liveReport} from '#/reports/records/records';
-import {sendReport} from '#/reports/sending/sent-reports';
+import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {startLines} from './draft-lines';
-import {changedReports, linesAnew} from './report-changes';
+import {changedReports, linesAnew, otherVersionsNotes} from './report-changes';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
 const SECOND = {from: '2026-04-06', to: '2026-04-10'};
@@ -36,10 +36,10 @@ function openPricedLater(price = ofStudio, rooms: (string | null)[] = ['Студ
   deps.at('2026-04-16T10:00:00.000Z');
   work(priced('Шпаклёвка', 300_00, 'м²'), 40, SECOND.from, {note: rooms[0]!});
   const covered = startLines(db, site, SECOND).map(line => markAdjusted({...line, qty_billed: 0}));
-  send(SECOND, [...covered, price]);
+  const second = send(SECOND, [...covered, price]);
   deps.at('2026-04-16T11:00:00.000Z');
   return {
-    ...{...books, plastering, plaster, studio, hall, first},
+    ...{...books, plastering, plaster, studio, hall, first, second},
     correct: (id: string, qty: number, note: string) => {
       const {items, output} = getOutputForEdit(db, id)!;
       const corrected = items.map(item => ({...item, qty}));
@@ -104,4 +104,13 @@ test('a measure that turns out smaller than billed still asks for a new version'
   const {studio, correct, asked} = openPricedLater();
   correct(studio, 15, 'Студия');
   expect(asked()).toEqual([15_000_00]);
+});
+
+test('before the price goes out, its bill names only what it doesn’t stand for', () => {
+  const {db, deps, site, second, plaster} = openPricedLater();
+  withdrawReport(db, second, deps);
+  plaster(20, 'Студия');
+  expect(otherVersionsNotes(db, site, SECOND)).toEqual([]);
+  plaster(5, 'Зал');
+  expect(otherVersionsNotes(db, site, SECOND)).toEqual([expect.stringMatching(/ещё на 3\s000\s₽/)]);
 });

@@ -9,6 +9,7 @@ import {
   formatPeriod,
   formatRub,
   groupBy,
+  isPriceOfWork,
   isWithin,
   isWorthReminding,
   kopecks,
@@ -31,10 +32,12 @@ import {
   isLiveReportOf,
   liveReport,
   periodOf,
+  reportsOfDays,
   reportSplitZones,
   sentPeriods,
 } from '#/reports/records/records';
 import {resendAdvice} from '#/reports/records/status-texts';
+import {withoutLateWork} from './as-sent';
 import {changedLines} from './changed-lines';
 import {reportDraft} from './draft-lines';
 import type {Charge} from './charged-expenses';
@@ -182,9 +185,24 @@ export const billsMore = (change: ReportChange): boolean => isWorthReminding(lat
 
 /** What a bill of these days has to say of the others that wait for a new version: both may charge the same. */
 export function otherVersionsNotes(db: Database, objectId: string, days: Period): string[] {
+  const prices = storedLines(db, reportsOfDays(db, objectId, days)[0]?.id).filter(isPriceOfWork);
   return changedReports(db, objectId)
     .filter(({period}) => period.to < days.from || period.from > days.to)
+    .flatMap(change => (change.period.to < days.from ? oncePriced(db, change, prices) : change))
     .map(otherVersionNote);
+}
+
+/** What a new version would charge once these prices have gone out, which stand for late work in their rooms. */
+function oncePriced(
+  db: Database,
+  change: ReportChange,
+  prices: readonly ReportLine[],
+): ReportChange[] {
+  if (prices.length === 0 || !billsMore(change)) return [change];
+  const anew = linesAnew(db, liveReport(db, change.id));
+  const lines = withoutLateWork(anew, storedLines(db, change.id), prices);
+  const priced = {...change, now: reportTotals(lines).billed};
+  return isWorthReminding(Math.abs(lateSum(priced))) ? [priced] : [];
 }
 
 function otherVersionNote(change: ReportChange): string {
