@@ -256,6 +256,16 @@ describe('the head', () => {
     ],
     [
       {
+        head: {...ACCEPTED, format: 'verbal', accepted_by: VERBAL_ACCEPT},
+        around: {payment: null, overlap: {id: 'sent', from: '2026-03-01', to: '2026-03-02'}},
+      },
+      [
+        'отправлен 01.04.2026 на словах · принят: на словах',
+        'За эти дни отправлен ещё один отчёт, за 01.03.2026 - 02.03.2026: общие дни заказчик оплачивает один раз. Если лишний этот, снимите приёмку и отмените отправку, иначе откройте второй и отмените его отправку.',
+      ],
+    ],
+    [
+      {
         head: {...SENT, edited_at: SENT.sent_at, total_billed: 0},
         around: {payment: {status: 'sent', billed: 0, paid: 0}},
       },

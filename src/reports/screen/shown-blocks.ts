@@ -236,6 +236,15 @@ function draftNotes({session, totals: {billed}}: Standing, isUnnamed: boolean): 
   ];
 }
 
+/** Both may be accepted by word of mouth, and an accepted one has no button that takes it back. */
+function doubledAdvice(head: Report): string {
+  if (!staysAccepted(head)) return 'Отмените отправку лишнего';
+  const other = 'откройте второй и отмените его отправку';
+  return acceptedByHand(head.accepted_by)
+    ? `Если лишний этот, снимите приёмку и отмените отправку, иначе ${other}`
+    : `Этот принят: ${other}`;
+}
+
 function sentNotes(
   head: Report,
   sentAt: string,
@@ -250,7 +259,7 @@ function sentNotes(
   // Two devices may have billed them, each before it heard of the other.
   if (overlap) {
     notes.push({
-      text: `За эти дни отправлен ещё один отчёт, за ${formatPeriod(overlap)}: общие дни заказчик оплачивает один раз. ${staysAccepted(head) ? 'Этот принят: откройте второй и отмените его отправку' : 'Отмените отправку лишнего'}.`,
+      text: `За эти дни отправлен ещё один отчёт, за ${formatPeriod(overlap)}: общие дни заказчик оплачивает один раз. ${doubledAdvice(head)}.`,
       warning: true,
     });
   }
