@@ -77,6 +77,21 @@ test.each<[string, Partial<CashInput>, boolean]>([
 });
 
 test.each([
+  [1_869_40, true],
+  [1_869_00, true],
+  [1_870_00, true],
+  [1_860_00, true],
+  [1_865_00, false],
+  [1_868_90, false],
+  [1_900_00, false],
+])('of 1 869,40 ₽ paid ahead, %d kopecks left as fuel look like a refund: %s', (amount, isIt) => {
+  const {db, site, bill} = openOverpaid();
+  bill('2026-03-10', '2026-03-11', 17_030_60);
+  const op = {...EXPENSE, category: 'fuel', object_id: site, amount} as const;
+  expect(refundsAmong(db, [op])).toEqual(isIt ? [op] : []);
+});
+
+test.each([
   ['сдача', true],
   ['Сдача Юлии с семи тысяч', true],
   ['Отдал Юле сдачу', true],

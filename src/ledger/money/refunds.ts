@@ -149,6 +149,9 @@ const isPerhapsRefund = ({kind, category}: Expense): boolean =>
 export const isToldAsRefund = (db: Database, op: Expense): boolean =>
   isPerhapsRefund(op) && Boolean(op.object_id) && isGivenTo(db, op.object_id!, op.note ?? '');
 
+/** Bills have kopecks, and nobody gives these back. */
+const ROUNDED_TO: readonly Money[] = [1_00, 10_00];
+
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had
  * paid ahead, or that in round figures, or some money that the note calls so. As an expense it leaves his advance
@@ -166,8 +169,9 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
     if (!isWorthReminding(advance)) return [];
     const isGivenBack = op.amount <= received && isGivenTo(db, objectId, op.note ?? '');
     const rest = Math.abs(advance - op.amount);
-    // A new expense stands as fuel until he chooses: then only the very sum tells.
-    const isRest = op.category === 'fuel' ? rest === 0 : isSmallRest(rest, advance);
+    // A new expense stands as fuel until he chooses: then only the sum tells, to the rouble or to ten.
+    const isJust = rest === 0 || ROUNDED_TO.some(unit => rest < unit && op.amount % unit === 0);
+    const isRest = op.category === 'fuel' ? isJust : isSmallRest(rest, advance);
     return isGivenBack || isRest ? [op] : [];
   });
 }
