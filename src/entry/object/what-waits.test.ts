@@ -2,11 +2,15 @@ import {sql} from 'drizzle-orm';
 import {expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {dayFrom, extraLine, formatPeriod, formatRub} from '#/domain';
+import {readCash} from '#/entry/cash/cash-form';
+import type {CashParams} from '#/entry/cash/open-cash';
+import {newCash} from '#/entry/cash/open-cash';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {deleteOutput} from '#/ledger/output/output-edits';
@@ -295,6 +299,30 @@ test.each([300_00, 1_500_00])(
     expect(texts()).toEqual([]);
   },
 );
+
+it('leads to a refund of what was paid beyond a bill before the object is closed', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  work(priced('Смеситель', 28_258_94), 1, '2026-03-10');
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+  createCashOp(db, {...payment, amount: 40_000_00, object_id: site}, deps);
+  const period = {from: '2026-03-10', to: '2026-03-10'};
+  saveSentReport(
+    db,
+    {objectId: site, period, lines: startLines(db, site, period), format: 'pdf'},
+    deps,
+  );
+  const waiting = whatWaits(db, site, TODAY);
+  expect(waiting.map(({text}) => text)).toEqual([expect.stringMatching(/Если вернёте их/)]);
+  const {params} = waysOn(waiting).get('Внести возврат') as {params: CashParams};
+  const {start, date} = newCash(db, params, TODAY);
+  const refund = readCash(start, date, start)!;
+  expect(refund).toMatchObject({kind: 'out', amount: 11_741_06, object_id: site});
+  // He may keep the change.
+  const given = {...refund, amount: 11_500_00};
+  expect(refundsAmong(db, [refund, given])).toEqual([refund, given]);
+  returnToCustomer(db, refund, deps);
+  expect(whatWaits(db, site, TODAY)).toEqual([]);
+});
 
 it('names what a crew has yet to report to the owner of the object', async () => {
   const {db, site, work, queued} = await billingMember();

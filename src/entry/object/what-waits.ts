@@ -8,6 +8,7 @@ import {
   inQuotes,
   isWorthReminding,
   kopecks,
+  kopecksToInput,
   qtyWithUnit,
   sumKopecks,
 } from '#/domain';
@@ -57,13 +58,19 @@ export interface Waiting {
   text: string;
   /** Where the user deals with it. */
   way: {label: string; route: Href};
+  /** Another place for it. */
+  otherWay?: Waiting['way'];
   /** Deals with it at once. */
   settle?: PaidBeyond['settle'];
 }
 
 /** Every place to deal with what waits, once, by what its button says. */
 export const waysOn = (waiting: readonly Waiting[]): ReadonlyMap<string, Href> =>
-  new Map(waiting.map(({way: {label, route}}) => [label, route]));
+  new Map(
+    waiting.flatMap(({way, otherWay = way}) =>
+      [way, otherWay].map(({label, route}) => [label, route] as const),
+    ),
+  );
 
 /** All that has to be dealt with on the object before it is done. */
 export function whatWaits(db: Database, objectId: string, today: string): Waiting[] {
@@ -207,8 +214,19 @@ function toReport(db: Database, objectId: string): Waiting[] {
 
 function paidAhead(db: Database, objectId: string, never: NeverBilled, today: string): Waiting[] {
   const paid = paidBeyond(db, objectId, never, today, true);
-  return paid ? [{...paid, way: reportsWay(objectId)}] : [];
+  if (!paid) return [];
+  const {text, settle, back} = paid;
+  const toReports = {text, settle, way: reportsWay(objectId)};
+  if (!back) return [toReports];
+  const otherWay = refundWay(objectId, back);
+  const advice = `Если вернёте их заказчику, нажмите «${otherWay.label}».`;
+  return [{...toReports, text: `${text} ${advice}`, otherWay}];
 }
+
+const refundWay = (objectId: string, sum: Money) => {
+  const params = {objectId, kind: 'out', amount: kopecksToInput(sum), note: 'Возврат заказчику'};
+  return {label: 'Внести возврат', route: {pathname: '/cash/new', params} satisfies Href};
+};
 
 /** Only the user knows whether it is billed, so he is asked once, before the object is closed. */
 function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {

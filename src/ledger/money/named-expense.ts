@@ -4,7 +4,7 @@ import {isTool} from '#/domain';
 const NAMED = {
   fuel: /бензин|заправ|топлив|соляр|дизел/i,
   tools: /инструмент|св[её]рл[оа]/i,
-  other: /парковк|такси/i,
+  other: /парковк|такси|возврат заказчику/i,
 } satisfies Partial<Record<CashCategory, RegExp>>;
 
 /** What the comment says that the money was spent on. */

@@ -54,6 +54,8 @@ export interface PaidBeyond {
   text: string;
   /** Each bills it in one press, the likeliest first. */
   settle: Settling[];
+  /** What he gets back if there is no more to charge. */
+  back?: Money;
 }
 
 /** It stays an advance for work that never comes: the price was agreed on the doorstep, or something was forgotten. */
@@ -103,7 +105,7 @@ export function paidBeyond(
       ? 'Если столько и договорились, нажмите «Это цена за всё», иначе эти деньги останутся вашим долгом.'
       : 'Если это цена за всё, добавьте их в отчёт своей строкой и отправьте его или нажмите «Принят на словах», иначе они останутся вашим долгом.';
   const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их. ${advice}`;
-  return {text, settle};
+  return {text, settle, back: beyond};
 }
 
 /** Makes a debt of what is done and not paid, where no bill was ever sent: home names nobody else who owes. */
