@@ -1,7 +1,14 @@
 import {sql} from 'drizzle-orm';
 import {expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {dayFrom, extraLine, formatPeriod, formatRub} from '#/domain';
+import {
+  dayFrom,
+  extraLine,
+  formatPeriod,
+  formatRub,
+  markAdjusted,
+  overrideLinePrice,
+} from '#/domain';
 import {readCash} from '#/entry/cash/cash-form';
 import type {CashParams} from '#/entry/cash/open-cash';
 import {newCash} from '#/entry/cash/open-cash';
@@ -17,8 +24,10 @@ import {deleteOutput} from '#/ledger/output/output-edits';
 import {moveAllFromObject} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
-import {startLines} from '#/reports/lines/draft-lines';
+import {leftOutBefore, startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
+import {takeAsNotOwed} from '#/reports/lines/not-owed';
+import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
 import {billsToMend, changedReports} from '#/reports/lines/report-changes';
 import {listObjectReports} from '#/reports/list/object-reports';
@@ -299,6 +308,50 @@ test.each([300_00, 1_500_00])(
     expect(texts()).toEqual([]);
   },
 );
+
+it('asks no more for the rest of a room’s price that the customer doesn’t owe', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const [bath, tiling] = [priced('Ванная под ключ', 85_000_00), priced('Плитка', 1_500_00)];
+  work(bath, 1, '2026-03-10', {note: 'Ванная'});
+  work(tiling, 10, '2026-03-10', {note: 'Кухня'});
+  const period = {from: '2026-03-10', to: '2026-03-10'};
+  const send = (price: number, tiles: number) => {
+    const lines = startLines(db, site, period).map(line =>
+      line.name === 'Плитка'
+        ? markAdjusted({...line, qty_billed: tiles})
+        : overrideLinePrice(line, price),
+    );
+    saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+  };
+  send(85_000_00, 10);
+  deps.at(`${TODAY}T10:00:00.000Z`);
+  send(30_000_00, 0);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
+  createCashOp(db, {...payment, amount: 30_000_00, object_id: site}, deps);
+
+  const offered = () =>
+    waitingRooms(leftOutBefore(db, site, {from: TODAY}), {
+      lines: [],
+      markup: {work: 0, material: 0},
+    });
+  const [ofKitchen, ofBath] = offered();
+  expect([ofBath, ofKitchen].map(room => room?.text)).toEqual([
+    expect.stringMatching(/убрано на 55\s000\s₽: Ванная под ключ/),
+    expect.stringMatching(/убрано на 15\s000\s₽: Кухня/),
+  ]);
+  takeAsNotOwed(db, ofBath!.left, deps);
+  expect(offered()).toEqual([ofKitchen]);
+
+  const [asked] = whatWaits(db, site, TODAY);
+  expect(asked?.text).toMatch(/^Из отчётов убраны строки на 15\s000\s₽/);
+  asked!.settle![0]!.book(db, deps);
+  expect(whatWaits(db, site, TODAY)).toEqual([]);
+  expect(offered()).toEqual([]);
+  // Another sum is another question.
+  deps.at(`${TODAY}T11:00:00.000Z`);
+  send(40_000_00, 0);
+  expect(offered().map(({text}) => text)).toEqual([expect.stringMatching(/убрано на 45\s000\s₽/)]);
+});
 
 it('leads to a refund of what was paid beyond a bill before the object is closed', () => {
   const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);

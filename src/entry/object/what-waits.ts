@@ -43,7 +43,8 @@ import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {unbilledExpenses} from '#/reports/lines/expenses';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
-import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
+import {neverBilled, objectsWithOpenLines, perhapsForgotten} from '#/reports/lines/never-billed';
+import {NOT_OWED, takeAsNotOwed} from '#/reports/lines/not-owed';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {billsMore, billsToMend, changeTexts} from '#/reports/lines/report-changes';
 import {nextReportPeriod} from '#/reports/records/records';
@@ -232,7 +233,18 @@ const refundWay = (objectId: string, sum: Money) => {
 function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {
   if (perhaps <= 0) return [];
   const text = `Из отчётов убраны строки на ${formatRub(perhaps)}. Проверьте, не должен ли заказчик за них заплатить.`;
-  return [{text, way: reportsWay(objectId)}];
+  return [
+    {
+      text,
+      way: reportsWay(objectId),
+      settle: [
+        {
+          label: NOT_OWED,
+          book: (db, deps) => takeAsNotOwed(db, perhapsForgotten(db, objectId), deps),
+        },
+      ],
+    },
+  ];
 }
 
 /** Where a bill has passed over its days, the draft of that one has asked. */

@@ -50,6 +50,8 @@ import type {SentPeriod} from '#/reports/records/records';
 import {liveReport, periodOf, reportsOfDays, reportSplitZones} from '#/reports/records/records';
 import {asSent, withoutLateWork} from './as-sent';
 import {loweredCharges} from './expenses';
+import type {PerhapsOwed} from './not-owed';
+import {perhapsOwed} from './not-owed';
 import {workRows} from './period-model';
 import {inWaitingRooms, usedMaterial, withoutTakenOut} from './waiting-material';
 
@@ -140,16 +142,17 @@ export function leftOutBefore(
   db: Database,
   objectId: string,
   period: Pick<Period, 'from'>,
-): LeftOut[] {
+): PerhapsOwed[] {
   const left = stillLeft(leftOut(db, objectId, period).now, linesAfter(db, objectId, period.from));
   const recorded = recordedPricesOn(db, objectId);
   // A price that is recorded takes the place of one that was typed.
   const placeOf = ({kind, name, zone}: ReportLine) => (kind === 'extra' ? {zone} : {name, zone});
   const prices = left.some(({billedAt}) => billedAt) ? listObjectPrice(db, objectId) : [];
   const listed = (id?: string) => prices.find(({work_type_id}) => work_type_id === id)?.price;
-  return left
+  const open = left
     .filter(({line}) => chargesOfRoom(recorded, placeOf(line)).length === 0)
     .map(one => (one.billedAt ? {...one, listed: listed(one.line.source_id)} : one));
+  return perhapsOwed(db, open);
 }
 
 const linesOf = (left: readonly LeftOut[]) => left.map(({line}) => line);

@@ -33,6 +33,7 @@ import {
 } from '#/reports/records/records';
 import type {LeftOut} from './draft-lines';
 import {leftOutBefore, startLines} from './draft-lines';
+import type {PerhapsOwed} from './not-owed';
 import type {ReportChange} from './report-changes';
 import {billsToMend, linesAnew} from './report-changes';
 
@@ -136,6 +137,12 @@ const NOTHING: NeverBilled = {
 const isInPrice = ({isAgreed, ownLines}: LeftOut): boolean =>
   isAgreed && ownLines.some(isBilledPrice);
 
+/** What was taken out of bills and belongs to no price that was billed. */
+export const perhapsForgotten = (db: Database, objectId: string): PerhapsOwed[] =>
+  leftOutBefore(db, objectId, {from: LAST_DAY}).filter(
+    left => !left.isAtRoomPrice && !isInPrice(left),
+  );
+
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
 export function neverBilled(db: Database, objectId: string, today: string): NeverBilled {
   if (isBrigadeObject(db, objectId)) return NOTHING;
@@ -148,7 +155,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const ahead = firstDayAhead(db, objectId, today);
   const linesAhead = linesToBill(db, objectId, ahead === null ? null : {from: ahead, to: LAST_DAY});
   const changes = billsToMend(db, objectId);
-  const leftOut = leftOutBefore(db, objectId, {from: LAST_DAY});
+  const leftOut = perhapsForgotten(db, objectId);
   const inSent = sent.map(({id, from, to}) => {
     const stored = storedLines(db, id);
     const isOpen = changes.some(change => change.id === id && !change.isSaved);
@@ -169,9 +176,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const whole = wholeDue({sent: sentTotal(billedParts), work, added, received});
   return {
     work,
-    perhaps: sumLeftOut(
-      leftOut.flatMap(left => (left.isAtRoomPrice || isInPrice(left) ? [] : left.line)),
-    ),
+    perhaps: sumLeftOut(leftOut.map(({line}) => line)),
     material,
     due: kopecks(whole - sumKopecks(inSent.map(report => report.setOff))),
     received,

@@ -15,12 +15,13 @@ import {
 } from '#/domain';
 import type {LeftOut} from './draft-lines';
 import type {ReportEditState} from './edited-lines';
+import type {PerhapsOwed} from './not-owed';
 
 /** What this bill may charge of earlier ones, a room at a time, as one may be finished and the other charged already. */
 export function waitingRooms(
-  leftBefore: readonly LeftOut[],
+  leftBefore: readonly PerhapsOwed[],
   {lines, markup}: Pick<ReportEditState, 'lines' | 'markup'>,
-): {text: string; charges: ReportLine[]}[] {
+): {text: string; charges: ReportLine[]; left: PerhapsOwed[]}[] {
   const left = leftBefore.filter(({isAgreed}) => !isAgreed);
   const {rest} = chargedOf(
     left.map(({line}) => line),
@@ -42,7 +43,7 @@ export function waitingRooms(
     const sum = formatRub(reportTotals(charges).billed);
     const advice = perhapsCharged(room) ?? 'Если пора это выставить, добавьте сюда.';
     const out = `Из прошлых отчётов убрано на ${sum}: ${named.join('; ')}.`;
-    return {charges, text: [out, advice, ...room.flatMap(otherPrice)].join(' ')};
+    return {charges, left: room, text: [out, advice, ...room.flatMap(otherPrice)].join(' ')};
   });
 }
 

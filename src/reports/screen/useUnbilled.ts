@@ -28,12 +28,14 @@ import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {recordOf} from '#/reports/lines/period-model';
+import {NOT_OWED, takeAsNotOwed} from '#/reports/lines/not-owed';
 import {besidePrices} from '#/reports/lines/room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
 import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -137,11 +139,19 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around
     unbilled.push(charge([{name: FOR_ALL, amount: beyond}], text));
   }
 
-  for (const {text, charges} of waitingRooms(leftBefore, session)) {
+  for (const {text, charges, left} of waitingRooms(leftBefore, session)) {
     unbilled.push({
       text,
       label: 'Добавить в отчёт',
       onPress: () => desk.tell({type: 'linesEdited', lines: [...lines, ...charges.map(withUid)]}),
+      drop: {
+        label: NOT_OWED,
+        onPress: () =>
+          appAlert('Больше не предлагать?', 'В новых отчётах этого не будет.', [
+            {text: 'Отмена', style: 'cancel'},
+            {text: 'Да', onPress: () => attempt(() => takeAsNotOwed(db, left, seedDeps))},
+          ]),
+      },
     });
   }
 
