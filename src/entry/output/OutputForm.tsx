@@ -37,7 +37,7 @@ import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import type {OpenedOutput} from './open-output';
-import {movedOutput, moveQuestion, takenAlong} from './output-move';
+import {movedOutput, moveQuestion, takenAlong, withoutNorm} from './output-move';
 import type {OutputEntry} from './output-state';
 import {changeWorks, chooseObject, draftOf, startOver, withNewExtra} from './output-state';
 import {onlyNew, volumesOf} from './output-works';
@@ -101,7 +101,7 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
     const name = getObject(db, id)?.name ?? 'другой объект';
     const plan = planOutputMove(db, works.items, id, edited.output);
     const warning = record && recordWarning(db, record);
-    const along = takenAlong(plan, opened.wrongLine);
+    const along = takenAlong(plan, opened.wrongLine, withoutNorm(writeoffs.norms));
     appAlert('Перенести выработку?', moveQuestion(name, plan, along, warning), [
       {text: 'Отмена', style: 'cancel'},
       {text: 'Перенести', onPress: () => change(old => movedOutput(old, {id, name}, plan))},

@@ -1,7 +1,8 @@
-import {formatRub, pricePerUnit} from '#/domain';
+import {formatRub, pricePerUnit, qtyWithUnit} from '#/domain';
 import type {OutputMoveLine} from '#/ledger/output/output-edits';
 import type {OutputState} from './output-state';
 import {CLOSED_LIST} from './output-state';
+import type {OutputWriteoffs} from './useOutputWriteoffs';
 
 /** With the volumes and prices as they stand on the other object; works without a volume stay behind. */
 export function movedOutput(
@@ -65,16 +66,28 @@ export function moveQuestion(
   return paragraphs.flatMap(lines => (lines ? lines.join('\n') : [])).join('\n\n');
 }
 
-/** Who has told one work of several at the wrong customer takes the others along, though they are right there. */
+/** Who has told one work at the wrong customer takes the rest of the record along, though it is right there. */
 export function takenAlong(
   plan: readonly OutputMoveLine[],
   wrongLine: string | undefined,
+  materials: readonly string[] = [],
 ): string | null {
   const wrong = plan.find(line => line.from_object_work_id === wrongLine);
   const others = plan.filter(line => line !== wrong).map(({name}) => `«${name}»`);
-  return wrong && others.length > 0
-    ? `Вместе с «${wrong.name}» уйдёт и остальное: ${others.join(', ')}. Если оно отсюда, отмените и уберите из записи только «${wrong.name}».`
-    : null;
+  const all = [...others, ...materials].join(', ');
+  if (!wrong || !all) return null;
+  return others.length > 0
+    ? `Вместе с «${wrong.name}» уйдёт и остальное: ${all}. Если оно отсюда, отмените и уберите из записи только «${wrong.name}».`
+    : `Вместе с «${wrong.name}» уйдёт и материал: ${all}. Если он потрачен на прежнем объекте, после переноса выключите его в записи и спишите там: «Склад → Списать».`;
+}
+
+/** Of a whole day he tells it beside whatever he did last. */
+export function withoutNorm(norms: OutputWriteoffs['norms']): string[] {
+  return norms.flatMap(({normId, off, material, qty}) =>
+    material && !normId && !off && qty
+      ? `«${material.name}» ${qtyWithUnit(qty, material.unit)}`
+      : [],
+  );
 }
 
 function moveNote(name: string, plan: readonly OutputMoveLine[]): string {

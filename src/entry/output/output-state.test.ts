@@ -3,7 +3,7 @@ import {formatRub} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
-import {movedOutput, moveQuestion, takenAlong} from './output-move';
+import {movedOutput, moveQuestion, takenAlong, withoutNorm} from './output-move';
 import type {OutputState} from './output-state';
 import {
   changeWorks,
@@ -228,6 +228,25 @@ describe('a move to another object', () => {
       takenAlong(of, wrong)?.split('.')[0];
     expect(others(plan, 'cable')).toBe('Вместе с «Кабель» уйдёт и остальное: «Розетка»');
     expect([others(plan), others(plan.slice(0, 1), 'cable')]).toEqual([undefined, undefined]);
+  });
+
+  it('names the material of other days that was told beside that work', () => {
+    const material = (name: string, more: object) => ({
+      ...{material: {name, unit: 'уп'}, qty: 16, off: false, normId: undefined},
+      ...more,
+    });
+    const lines = [
+      material('Ламинат', {}),
+      material('Кабель', {normId: 'norm'}),
+      material('Плинтус', {off: true}),
+    ] as unknown as Parameters<typeof withoutNorm>[0];
+    const texts = [plan.slice(0, 1), plan].map(of =>
+      takenAlong(of, 'cable', withoutNorm(lines))?.split('.')[0]?.replaceAll('\u00a0', ' '),
+    );
+    expect(texts).toEqual([
+      'Вместе с «Кабель» уйдёт и материал: «Ламинат» 16 уп',
+      'Вместе с «Кабель» уйдёт и остальное: «Розетка», «Ламинат» 16 уп',
+    ]);
   });
 
   it('carries volumes to the works and prices of that object, and nothing without a volume', () => {

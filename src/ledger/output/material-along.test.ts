@@ -190,6 +190,17 @@ test.each<[string, (books: Books) => void, lies: number[], costs: number[]]>([
     [0, 4, 0],
   ],
   [
+    'none that was taken out of the record',
+    ({buy, work, save, use}) => {
+      buy(30, 'house');
+      work(10);
+      save('dacha', 0);
+      use(10, 'house');
+    },
+    [0, 20, 0, 0],
+    [10, 0, 0],
+  ],
+  [
     'no more than it had taken there',
     ({buy, work, save}) => {
       buy(50);
