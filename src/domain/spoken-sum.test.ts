@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {withoutSum} from './spoken-sum';
+import {tellsHundredfold, withoutSum} from './spoken-sum';
 
 test.each([
   ['доставка пятьсот', 500, 'доставка'],
@@ -19,4 +19,15 @@ test.each([
   ['доставка', 500.5, 'доставка'],
 ])('«%s» of %d ₽ is «%s»', (words, rubles, left) => {
   expect(withoutSum(words, rubles * 100)).toBe(left);
+});
+
+test.each([
+  ['Остаток перевёл, двадцать восемь триста', 283, true],
+  ['Остаток перевёл, двадцать восемь триста', 28_300, false],
+  ['на бензин тысячу', 10, true],
+  ['дала аванс пять тысяч', 50, true],
+  ['за двадцать литров бензина', 200, false],
+  ['дал пятьсот', 500, false],
+])('«%s» tells a hundred times %d ₽: %s', (words, rubles, isSo) => {
+  expect(tellsHundredfold(words, rubles * 100)).toBe(isSo);
 });

@@ -40,3 +40,7 @@ export function withoutSum(words: string, sum: Money): string {
   const said = `(?:${spokenWays(rubles).join('|')})(?:\\s?(?:рубл\\p{L}*|р\\.?|₽))?`;
   return words.replace(new RegExp(`(?<=\\p{L})[\\s,-]+(?:(?:за|на)\\s)?${said}\\.?$`, 'iu'), '');
 }
+
+/** «Двадцать восемь триста» beside 283 ₽: models are asked for kopecks, and some answer in rubles. */
+export const tellsHundredfold = (words: string, sum: Money): boolean =>
+  withoutSum(words, sum * 100) !== words;

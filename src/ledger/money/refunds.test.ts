@@ -151,6 +151,9 @@ test('a deposit that comes back is known by what was paid for it', () => {
 test.each<[string, paid: number, Partial<CashInput>, owed: number | null]>([
   ['ten times what he owes', 12_000_00, {amount: 80_000_00}, 8_000_00],
   ['eight, of thousands', 12_000_00, {amount: 8_00}, 8_000_00],
+  ['a hundredth of what he owes', 12_000_00, {amount: 80_00}, 8_000_00],
+  ['a hundredth of that, rounded off', 11_700_00, {amount: 80_00}, 8_300_00],
+  ['a part of it', 12_000_00, {amount: 500_00}, null],
   ['what he owes', 12_000_00, {amount: 8_000_00}, null],
   ['some more, for work to come', 12_000_00, {amount: 38_000_00}, null],
   ['less than all his bills, though he owes little', 19_000_00, {amount: 18_000_00}, null],

@@ -215,8 +215,9 @@ const isSwapped = (amount: Money, sums: readonly Money[]): boolean =>
 
 /**
  * What the customer owes on the object, where the payment has a digit too many or its digits in another order, is the
- * whole of a bill that was paid in part, is several times as much and more than he was ever to pay there, or a thousandth
- * of it: else null. Where he owes nothing, anything may be paid ahead, and so it may while work there has yet to be booked.
+ * whole of a bill that was paid in part, is several times as much and more than he was ever to pay there, or a hundredth
+ * or thousandth of it: else null. Where he owes nothing, anything may be paid ahead, and so it may while work there has
+ * yet to be booked.
  */
 export function owedInstead(
   db: Database,
@@ -242,6 +243,8 @@ export function owedInstead(
   const isMistyped =
     !sums.some(sum => Math.abs(sum - amount) < MONEY_TOLERANCE) &&
     (isSwapped(amount, sums) ||
+      // Models are asked for kopecks, and some answer in rubles.
+      sums.some(sum => isSmallRest(Math.abs(100 * amount - sum), sum)) ||
       (!isAllOwed && sums.some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount))) ||
       bills.some(({total, rest}) => total === amount && isWorthReminding(total - rest - before)));
   const isAhead = isToldAsAdvance({note}) || waitingDays(db, object_id).length > 0;

@@ -83,3 +83,10 @@ test.each<[string, Advance, boolean]>([
       : null,
   );
 });
+
+test('a sum that was told aloud is asked about where only a hundredth of it has come', () => {
+  const {db} = openBooks();
+  const asked = (amount: number) => unlikelySum(db, {...FUEL, amount, note: 'на бензин тысячу'});
+  expect(asked(10_00)).toContain('В комментарии «на бензин тысячу», а вписано 10');
+  expect(asked(1000_00)).toBeNull();
+});

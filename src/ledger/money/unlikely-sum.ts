@@ -2,7 +2,15 @@ import {and, eq, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {cashOps} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {formatRub, inQuotes, isWorthReminding, MOST_BOUGHT, mostEver, namesSame} from '#/domain';
+import {
+  formatRub,
+  inQuotes,
+  isWorthReminding,
+  MOST_BOUGHT,
+  mostEver,
+  namesSame,
+  tellsHundredfold,
+} from '#/domain';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from './cash';
 import {isToldAsAdvance, owedOn} from './refunds';
@@ -24,14 +32,21 @@ function tenthOf({amount, note}: CashInput, known: readonly Paid[]): Money | nul
   return isKnown ? null : usual[0]!.amount;
 }
 
-/** What to ask before an expense or an advance is booked that is far above all others of its category, or of its name. */
+/**
+ * What to ask before an expense or an advance is booked that is far above all others of its category, or of its name, and
+ * before any sum that is a hundredth of what its comment tells.
+ */
 export function unlikelySum(
   db: Database,
   input: CashInput,
   edited: CashOp | null = null,
 ): string | null {
-  const {kind, category, amount, object_id} = input;
-  if (amount === edited?.amount || (kind === 'in' && !isPaidAhead(db, input))) return null;
+  const {kind, category, amount, object_id, note} = input;
+  if (amount === edited?.amount) return null;
+  if (tellsHundredfold(note ?? '', amount)) {
+    return `В комментарии «${note}», а вписано ${formatRub(amount)}.`;
+  }
+  if (kind === 'in' && !isPaidAhead(db, input)) return null;
   const isSame = and(eq(cashOps.kind, kind), eq(cashOps.category, category));
   const isOther = edited ? ne(cashOps.id, edited.id) : undefined;
   const known = db
