@@ -344,7 +344,13 @@ test.each([
   ['на Парковой у Олега', null, 'Олег на Парковой', 'Олег'],
   ['у Оли (Ольги) на Лесной', null, 'Ольга на Лесной', 'Ольга'],
   ['На Парковой', 'Артём', 'Артём на Парковой', 'Артём'],
-  ['на Парковой', null, '', ''],
+  ['на Парковой', null, 'На Парковой', ''],
+  ['в офисе на Мира', null, 'В офисе на Мира', ''],
+  ['у соседа сверху', null, 'У соседа сверху', ''],
+  ['на 2 этаже', null, '', ''],
+  ['в 12-й квартире', null, '', ''],
+  ['у заказчика', null, '', ''],
+  ['на Парковой, на Садовой', null, '', ''],
   ['на Восточной 5', 'хозяйка', 'Восточной 5', ''],
   [null, null, '', ''],
 ])(
@@ -364,4 +370,17 @@ test('a new object is known by the street that it was first told with', () => {
   );
   expect(called).toEqual([[made], [made], [made], [made]]);
   expect(sitesCalled('на Садовой у Олега', listObjects(db))).toEqual([]);
+});
+
+test.each([
+  ['на Гагарина', ['на Гагарина', 'на Гагарина 7'], ['на Садовой']],
+  ['в офисе на Мира', ['в офисе', 'на Мира'], ['в офисе на Садовой']],
+  ['на даче', ['на даче'], ['у Олега']],
+])('a new object that was told by its place, «%s», is known by it', (site, known, others) => {
+  const {db, object} = openWorkBooks();
+  object('Ленина 14', {customer_name: 'Мария'});
+  const made = object(newObjectTold(site).name);
+  const called = (said: string) => sitesCalled(said, listObjects(db)).map(({id}) => id);
+  expect(known.map(called)).toEqual(known.map(() => [made]));
+  expect(others.flatMap(called)).toEqual([]);
 });

@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Said, Site} from '#/domain';
 import {
   asSaid,
+  capitalized,
   inPassing,
   isForWarehouse,
   kopecksToInput,
@@ -166,8 +167,15 @@ const NO_NAME = /^(заказчи|хозя|клиент)/i;
 export const isUnknownPayer = ({payer}: ToldSum, sites: readonly BuildingObject[]): boolean =>
   Boolean(payer) && !NO_NAME.test(payer!) && sitesLike(payer, sites).length === 0;
 
-/** No name by itself, but the next day he says it alone: «на Парковой». */
+/** Told beside a customer, it stays in the name: the next day he says it alone. */
 const STREET = /^([Нн]а|[Вв]о?) (\p{Lu}[\p{L} -]*)$/u;
+
+/** «На даче» is what he will say the next time, too; a floor, a flat's number and «у заказчика» may be anybody's. */
+function placeAsSaid(site: Said): string {
+  const place = placeTold(site);
+  const isAnybodys = /\d|,|\sи\s|(?<!\p{L})(?:объект|этаж)/iu.test(place);
+  return isAnybodys || NO_NAME.test(place.replace(/^у\s/i, '')) ? '' : capitalized(place);
+}
 
 /** What a new object may be called, and whose it may be: his who has paid, if nobody else is named. */
 export function newObjectTold(site: Said, payer?: Said): {name: string; customer: string} {
@@ -175,7 +183,7 @@ export function newObjectTold(site: Said, payer?: Said): {name: string; customer
   const customer = customerTold(site) || (NO_NAME.test(full) ? '' : full);
   const [, at, street] = STREET.exec(placeTold(site)) ?? [];
   const his = customer && street ? `${customer} ${at!.toLowerCase()} ${street}` : customer;
-  return {name: nameTold(site) || his, customer};
+  return {name: nameTold(site) || his || placeAsSaid(site), customer};
 }
 
 /** Of the objects of who has paid, those that his words name, or whose bill it was. */
