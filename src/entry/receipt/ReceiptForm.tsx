@@ -18,7 +18,6 @@ import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import type {RowScroller} from '#/ui/kit/LongScreen';
 import {LongScreen} from '#/ui/kit/LongScreen';
-import {changedLine} from '#/ui/kit/line-key';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {usePendingDelete} from '#/ui/undo/usePendingDelete';
@@ -30,7 +29,7 @@ import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import {askAboutUsed} from './ask-about-used';
-import {openCorrections} from './corrected-purchase';
+import {openCorrections, withChanged} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {firstTrouble} from './post-receipt';
@@ -101,8 +100,11 @@ function FilledReceipt({
   );
   const changeLine = useCallback(
     (key: number, changed: Partial<ReceiptLine>) =>
-      change(old => ({...old, lines: changedLine(old.lines, key, changed)})),
-    [change],
+      change(old => ({
+        ...old,
+        lines: withChanged(db, old.lines, key, changed, materials, opened.day),
+      })),
+    [db, change, materials, opened.day],
   );
   const takeAsNew = useCallback(
     ({key, corrects}: ReceiptLine) =>

@@ -19,6 +19,7 @@ import {
   isCorrected,
   openCorrections,
   returnedOn,
+  withChanged,
 } from './corrected-purchase';
 import {openJobReceipt} from './open-receipt';
 import {readReceipt} from './read-receipt';
@@ -128,6 +129,35 @@ test('what was bought for another customer than he had told keeps its quantity',
     correctionOf(db, {...line!, corrects: {...line!.corrects, place}}, 'кг', '2026-03-07');
   expect(found(right)).toMatchObject({was: 125, is: 125, isOpen: true});
   expect(found(wrong)).toMatchObject({was: 125, is: 0, isOpen: false});
+});
+
+test('of a purchase that went to another customer as a whole, one way there mends all lines', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const [office, right] = [object('Офис'), object('Ленина 12')];
+  const cards = ['Линолеум', 'Клей', 'Плинтус'].map(name => ({
+    id: material({name}),
+    name,
+    unit: 'м',
+  }));
+  const items = cards.map(({id}) => ({material_id: id, qty: 12, price: 500_00}));
+  buy('', 0, 0, office, {items: items.slice(0, 2), doc_date: '2026-03-05'});
+  deps.at('2026-03-05T15:00:00.000Z');
+  buy('', 0, 0, office, {items: items.slice(2), doc_date: '2026-03-05'});
+  deps.at('2026-03-07T12:00:00.000Z');
+  const told = {unit: 'м', qty: 0, price: 0, amount: 0, is_correction: true};
+  const said = cards.map(({id}) => receiptItem({...told, material_match: id}));
+  const lines = receiptLines(said, cards, false).map(line => {
+    return {...line, corrects: {...line.corrects, place: right}};
+  });
+  const waiting = (of: readonly ReceiptLine[]) =>
+    openCorrections(db, of, cards, '2026-03-07').map(({key}) => key);
+  const found = correctionOf(db, lines[0]!, 'м', '2026-03-07')!;
+  const changed = begunAt(found, lines[0]!, 'м');
+  const begun = withChanged(db, lines, 0, changed, cards, '2026-03-07');
+  expect(waiting(begun)).toEqual([0, 1, 2]);
+  const moved = {object_id: right, doc_date: '2026-03-05', items: items.slice(0, 2)};
+  updatePurchase(db, found.purchase, moved, deps);
+  expect(waiting(begun)).toEqual([2]);
 });
 
 test('a material that stands on two lines is corrected as a whole', () => {

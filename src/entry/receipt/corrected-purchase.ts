@@ -8,6 +8,7 @@ import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
 import {boughtBefore} from '#/recognition/voice/told-earlier';
+import {changedLine} from '#/ui/kit/line-key';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {ReceiptLine} from './receipt-lines';
@@ -43,6 +44,39 @@ export const begunAt = (
   ...{qty: qtyToInput(is), price: kopecksToInput(priced), countedIn},
   corrects: {...line.corrects, purchase, isOpen},
 });
+
+/** «Линолеум и клей брал не в офис»: only he can tell what is to change, and his next save of the purchase is right. */
+const namesNoFigure = ({corrects, qty, price, paid}: ReceiptLine): boolean =>
+  corrects !== undefined &&
+  !corrects.isReturn &&
+  !corrects.was &&
+  !paid &&
+  !readQty(qty).value &&
+  !readAmount(price).value;
+
+/** What is changed on a line; who goes to a purchase for one without a figure goes there for all such lines of it. */
+export function withChanged(
+  db: Database,
+  lines: readonly ReceiptLine[],
+  key: number,
+  changed: Partial<ReceiptLine>,
+  materials: readonly Pick<Material, 'id' | 'unit'>[],
+  day: string,
+): ReceiptLine[] {
+  const purchase = changed.corrects?.purchase;
+  const isOfAll = purchase && lines.some(line => line.key === key && namesNoFigure(line));
+  return changedLine(lines, key, changed).map(line => {
+    if (!isOfAll || line.key === key || line.target === 'skip' || !namesNoFigure(line)) return line;
+    const unit = unitAmong(materials, line);
+    const found = correctionOf(db, line, unit, day);
+    return found?.purchase === purchase ? begunAt(found, line, unit) : line;
+  });
+}
+
+const unitAmong = (
+  materials: readonly Pick<Material, 'id' | 'unit'>[],
+  {target, unit}: ReceiptLine,
+): string => materials.find(({id}) => id === target)?.unit ?? unit;
 
 /** The latest first. What a customer has brought goes back to no shop. */
 function purchasesWith(db: Database, material: string, isReturn = false): Bought[] {
@@ -165,8 +199,7 @@ export function openCorrections(
 ): ReceiptLine[] {
   return lines.filter(line => {
     if (!line.corrects || line.target === 'skip' || isLeftToOwner(db, line)) return false;
-    const unit = materials.find(({id}) => id === line.target)?.unit ?? line.unit;
-    const found = correctionOf(db, line, unit, day);
+    const found = correctionOf(db, line, unitAmong(materials, line), day);
     return !found || !isCorrected(found);
   });
 }
