@@ -230,8 +230,9 @@ export function lineDoubts(db: Database, objectId: string, draft: VoiceConfirmDr
     return (counted && countDoubt({name, qty, written, counted}, 'вы сказали', list)) || [];
   });
   // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two. What has two names was done twice.
-  const told: ToldLine[] = [...worked.filter(line => !line.isFurther), ...toldMaterial(draft)];
-  const sameKey = (line: ToldLine) => [cardOf(line), line.qty, normalizeName(line.said)].join();
+  const told: ToldLine[] = [...worked, ...toldMaterial(draft)];
+  const sameKey = (line: ToldLine) =>
+    [cardOf(line), line.qty, normalizeName(line.said), line.isFurther].join();
   const roomOf = ({room = draft.note}: ToldLine) => room;
   const twice = [...groupBy(told.filter(cardOf), sameKey).values()].filter(same =>
     same.some((line, i) =>

@@ -119,7 +119,8 @@ function withFurther(db: Database, dictation: Dictation): VoiceConfirmDraft {
   const {followedRoom = hasDraft ? undefined : ''} = start;
   const isRoomOpen = start.note === followedRoom;
   let note = isRoomOpen ? '' : start.note;
-  const items = start.items.map(line => {
+  const items: VoiceWorkLine[] = [];
+  const fill = (line: VoiceWorkLine): VoiceWorkLine => {
     const {follows = hasDraft ? undefined : line} = line;
     if (!line.isFurther || line.corrects || !follows) return line;
     const told = spokenOf(db, dictation, line, line.room ?? result.room);
@@ -127,7 +128,7 @@ function withFurther(db: Database, dictation: Dictation): VoiceConfirmDraft {
     if (isRoomOpen) note ||= ofDay.find(one => one.room)?.room ?? '';
     const [price] = ofDay.flatMap(one => one.price || []);
     const now = {
-      qty: isAsMuch(dictation, line) ? asMuch(db, dictation, line) : line.qty,
+      qty: isAsMuch(dictation, line) ? asMuch(db, dictation, line, items) : line.qty,
       price: price ? kopecksToInput(price) : (line.listed ?? line.price),
     };
     const filled = {
@@ -135,17 +136,21 @@ function withFurther(db: Database, dictation: Dictation): VoiceConfirmDraft {
       price: line.price === follows.price ? now.price : line.price,
     };
     return {...line, ...filled, follows: now};
-  });
+  };
+  for (const line of start.items) items.push(fill(line));
   return {...start, items, note, ...(isRoomOpen && {followedRoom: note})};
 }
 
 /** As much as he named for it just before, else as the last time; empty while that may be something that waits. */
-function asMuch(db: Database, dictation: Dictation, line: VoiceWorkLine): string {
-  const {items} = dictation.start;
-  const beside = items
-    .slice(0, items.indexOf(line))
-    .reverse()
-    .find(one => one.work_match === line.work_match && one.room === line.room);
+function asMuch(
+  db: Database,
+  dictation: Dictation,
+  line: VoiceWorkLine,
+  before: readonly VoiceWorkLine[],
+): string {
+  const beside = before
+    .filter(one => one.work_match === line.work_match && one.room === line.room)
+    .at(-1);
   if (beside) return beside.qty;
   const isClear = spokenOfAhead(db, dictation, line).length === 0;
   return qtyToInput((isClear && lastTime(db, dictation, line)?.qty) || 0);

@@ -12,7 +12,7 @@ import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
-import {isToldAgain, postDictation, previewWriteoffs} from './booking';
+import {isToldAgain, lineDoubts, postDictation, previewWriteoffs} from './booking';
 import {toldBefore} from './corrections';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceWriteoffLine} from './draft';
@@ -425,6 +425,19 @@ test('as much again is as much as the last time in that room', () => {
   expect(filled('на кухне ещё розетки, сколько - завтра посчитаю')).toEqual(['0']);
   told.unshift([socket, 18]);
   expect(filled('восемнадцать розеток, и там же ещё столько же')).toEqual(['18', '18', '72']);
+});
+
+test('as much again that is heard twice is asked about, and has its figure at once', () => {
+  const {db, house, socket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 20]], [])());
+  const further: Told[0] = [socket, 0, {is_further: true}];
+  const doubts = (told: Told) => {
+    const said = {transcript: 'и ещё столько же'};
+    const {start} = dictate('2026-03-10T15:00:00.000Z', told, [], said)();
+    return [start.items.map(({qty}) => qty).join(), lineDoubts(db, house, start).length];
+  };
+  expect(doubts([further, further])).toEqual(['20,20', 1]);
+  expect(doubts([[socket, 20], further])).toEqual(['20,20', 0]);
 });
 
 test('a work that was new on the first day is known on the next, told in the same breath', () => {
