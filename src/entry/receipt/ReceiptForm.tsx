@@ -20,7 +20,6 @@ import type {RowScroller} from '#/ui/kit/LongScreen';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
-import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewObject} from '#/widgets/forms/created-object';
 import {DraftNote} from '#/widgets/forms/DraftNote';
@@ -119,11 +118,6 @@ function FilledReceipt({
       })),
     [change],
   );
-  const deleting = usePendingDelete();
-  const [corrections] = useDbQuery(
-    () => openCorrections(db, lines, materials, opened.day),
-    [db, lines, materials, opened.day, deleting],
-  );
   const date = dateState(form.fields.date, typed => changeHead({date: typed}));
 
   const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
@@ -152,7 +146,7 @@ function FilledReceipt({
   };
   const scroller = useRef<RowScroller>(null);
   const save = () => {
-    const [correction] = corrections;
+    const [correction] = openCorrections(db, lines, materials, opened.day);
     if (correction) {
       scroller.current?.show(String(correction.key));
       return appAlert(
