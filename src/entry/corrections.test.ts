@@ -28,9 +28,9 @@ import {openOwnerBooks} from '../../tests/team/owner-books';
 import type {OutputParams} from './output/open-output';
 import {openOutput} from './output/open-output';
 import type {OutputState} from './output/output-state';
-import {atListedPrice, changeWorks, withTypedWriteoff} from './output/output-state';
-import {volumesOf} from './output/output-works';
+import {atListedPrice, withTypedWriteoff} from './output/output-state';
 import {postOutput} from './output/post-output';
+import {withVolumes} from './output/repeated-material';
 import {formWriteoffs, staleQuantities} from './output/writeoff-stock';
 
 const DAY = '2026-03-10';
@@ -109,11 +109,7 @@ function openForm({db, deps}: Pick<Site, 'db' | 'deps'>, params: OutputParams) {
   const opened = openOutput(db, params, DAY)!;
   let state: OutputState = opened.start;
   const volume = (id: string, text: string) => {
-    state = changeWorks(
-      state,
-      old => ({...old, qty: {...old.qty, [id]: text}}),
-      qty => normMaterials(db, volumesOf(qty)),
-    );
+    state = withVolumes(db, opened, state, old => ({...old, qty: {...old.qty, [id]: text}}));
   };
   return {
     volume(id: string, qty: number) {
@@ -335,7 +331,8 @@ describe('a corrected record', () => {
     again.volume(site.works.laying.line, 10);
     const form = toTen(site, id);
     const named = `«ВВГ толстый»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м, по норме - 10,5\u00a0м.`;
-    expect([again.named(), form.named()]).toEqual([[named], [named]]);
+    // Done again for ten metres, the work takes as much a metre as before.
+    expect([again.named(), form.named()]).toEqual([[], [named]]);
     form.save();
     expect(site.booked().used).toEqual({thick: 90, clip: 20, foam: 2});
   });
@@ -431,5 +428,53 @@ describe('a repeated record', () => {
     const used = copy!.map(line => [line.material_id, line.qty]);
     // The clips were left out on purpose.
     expect(used).toEqual(site.usedLines({cable: 110, foam: 1}).map(line => Object.values(line)));
+  });
+
+  it.each<[string, before: Volume[], used: Used, after: Volume[], then: Used]>([
+    ['follows its one work', [['laying', 10]], {foam: 5, wire: 3}, [['laying', 7]], {wire: 2.1}],
+    [
+      'follows all of its works',
+      [
+        ['laying', 10],
+        ['wiring', 4],
+      ],
+      {thick: 50},
+      [
+        ['laying', 5],
+        ['wiring', 2],
+      ],
+      {thick: 25},
+    ],
+    [
+      'stays where only one of them is another',
+      [
+        ['laying', 10],
+        ['wiring', 4],
+      ],
+      {thick: 50},
+      [['laying', 5]],
+      {thick: 50},
+    ],
+  ])('takes material that no norm knows of: it %s', (_, before, used, after, then) => {
+    const site = openSite();
+    const id = site.record(before, used);
+    const form = openForm(site, {copyId: id});
+    for (const [name, qty] of after) form.volume(site.works[name].line, qty);
+    form.save();
+    const copy = listOutputs(site.db).find(output => output.id !== id)!;
+    const lines = getOutputForEdit(site.db, copy.id)!.writeoffs;
+    const taken = lines.map(({material_id, qty}) => ({material_id, qty}));
+    expect(taken).toEqual(site.usedLines({...used, ...then}));
+  });
+
+  it('keeps what was typed for today', () => {
+    const site = openSite();
+    const id = site.record([['laying', 10]], {thick: 50});
+    const form = openForm(site, {copyId: id});
+    form.use(site.materials.thick, '40');
+    form.volume(site.works.laying.line, 7);
+    form.save();
+    const copy = listOutputs(site.db).find(output => output.id !== id)!;
+    expect(getOutputForEdit(site.db, copy.id)!.writeoffs).toMatchObject([{qty: 40}]);
   });
 });

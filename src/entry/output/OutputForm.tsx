@@ -11,7 +11,6 @@ import {RecordHead} from '#/entry/record/RecordHead';
 import {recordWarning} from '#/entry/record/record-warning';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
-import {normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {requireVolumes} from '#/ledger/output/outputs';
 import {planOutputMove} from '#/ledger/output/output-edits';
@@ -39,9 +38,10 @@ import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import type {OpenedOutput} from './open-output';
 import {movedOutput, moveQuestion, takenAlong, withoutNorm} from './output-move';
 import type {OutputEntry} from './output-state';
-import {changeWorks, chooseObject, draftOf, startOver, withNewExtra} from './output-state';
-import {onlyNew, volumesOf} from './output-works';
+import {chooseObject, draftOf, startOver, withNewExtra} from './output-state';
+import {onlyNew} from './output-works';
 import {OutputHead} from './OutputHead';
+import {withVolumes} from './repeated-material';
 import {useOutputDraft} from './useOutputDraft';
 import {useOutputPosting} from './useOutputPosting';
 import {useOutputWorks} from './useOutputWorks';
@@ -77,8 +77,8 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
     [change],
   );
   const changeVolumes = useCallback<ChangeWorks>(
-    edit => change(old => changeWorks(old, edit, qty => normMaterials(db, volumesOf(qty)))),
-    [db, change],
+    edit => change(old => withVolumes(db, opened, old, edit)),
+    [db, opened, change],
   );
 
   const choose = useCallback(

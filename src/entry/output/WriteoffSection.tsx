@@ -26,14 +26,15 @@ type WriteoffSectionProps = {
   change: (edit: (old: OutputEntry) => OutputEntry) => void;
 };
 
-/** The material that the consumption norms take off the stock with the work. */
+/** The material that goes off the stock with the work, by the consumption norms or as the record had it. */
 export function NormWriteoffs({objectId, writeoffs, change}: WriteoffSectionProps) {
   const [swapping, setSwapping] = useState<string | null>(null);
   const materials = [...writeoffs.materials.values()];
   if (writeoffs.norms.length === 0) return null;
+  const isByNorms = writeoffs.norms.every(line => line.normId);
   return (
     <Card>
-      <Title>Списание по нормам</Title>
+      <Title>{isByNorms ? 'Списание по нормам' : 'Списание материала'}</Title>
       <Muted>
         Выключите строку, если не списывать (материал не ваш или заменили); количество можно
         поправить.
