@@ -56,7 +56,8 @@ const served = (tx: Database, where: SQL) =>
 const held = (tx: Database, where: SQL) =>
   tx.all<Held>(sql`
     SELECT 'held' AS kind, id, material_id, created_at AS at, rowid AS row, object_id AS place, part,
-      qty, merged_at AS merged, qty < 0 AND source <> 'writeoff' AND move_id IS NULL AS freed
+      qty, merged_at AS merged, qty < 0 AND source <> 'writeoff' AND move_id IS NULL AS freed,
+      source = 'writeoff' AS spent, move_id AS move
     FROM brigade_given WHERE ${where}`);
 
 /** Whether or not they stand. */

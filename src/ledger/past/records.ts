@@ -88,6 +88,10 @@ export interface Held extends Entry {
   qty: Quantity;
   /** It stays on the object, for anybody to use. */
   freed: 0 | 1;
+  /** The crew has used it. */
+  spent: 0 | 1;
+  /** What carries it from the warehouse or back there, if anything does. */
+  move: string | null;
 }
 
 export type StockRecord = Brought | Moved | Used | Served | Held;

@@ -11,6 +11,7 @@ import type {NeededFor} from '#/ledger/crews/carried-material';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {CardBooks, Moment} from './books';
 import {Books, NOTHING} from './books';
+import {Loans} from './loans';
 import type {Moved, Place, StockRecord, Used} from './records';
 import {inOrder, ownOf} from './records';
 
@@ -50,6 +51,7 @@ class Replay {
   private readonly old: ReadonlyMap<string, StockRecord>;
   /** Write-offs that stand no more, by their place in the order: a corrected one has taken it over. */
   private readonly replaced = new Map<string, Used>();
+  private loans: Loans = new Loans([]);
 
   constructor(
     start: Moment,
@@ -69,6 +71,7 @@ class Replay {
     const gone = this.were.filter(({id}) => !standing.has(id));
     for (const record of gone) if (record.kind === 'used') this.replaced.set(record.at, record);
     const all = [...are, ...gone].sort(inOrder);
+    this.loans = new Loans(all);
     const played: Replayed['changed'] = [];
     for (const record of all) {
       const was = record.kind === 'held' ? record : this.old.get(record.id);
@@ -100,7 +103,7 @@ class Replay {
     const lay = card.at(record.place);
     const isThere = ({own, customer}: PlaceQty) => record.own <= own && record.customer <= customer;
     if (isThere(lay) && this.ground.isCrews(record)) return books.enter(record);
-    const free = card.freeAt(record.place);
+    const free = this.freeFor(record, card, record.place);
     const own = Math.min(record.own, free.own);
     const customer = Math.min(record.customer, free.customer);
     const late = {
@@ -136,21 +139,31 @@ class Replay {
     return was.owes() === is.owes();
   }
 
+  /** What crews have given back since was there to be taken: it may have gone to the shop, and this not. */
+  private freeFor(record: StockRecord, card: CardBooks, place: Place): PlaceQty {
+    const [lying, held] = [card.at(place), card.heldAt(place)];
+    const back = this.loans.backAfter(record, place);
+    const free = (part: keyof PlaceQty) => {
+      const lent = place === null ? -back[part] : Math.max(0, held[part] - back[part]);
+      return Math.max(0, roundQty(lying[part] - lent));
+    };
+    return {own: free('own'), customer: free('customer')};
+  }
+
   private move(record: Moved): Moved {
     const {from, asked, elsewhere} = record;
     const isUnknown = from === null && elsewhere === 1;
     const needed = this.ground.neededFor(record);
     const isSettled =
       !needed || (needed.qty > 0 === record.qty > 0 && this.isAsBefore(record, record.to));
-    if (isUnknown || (isSettled && this.isAsBefore(record, from)) || this.ground.isCrews(record)) {
-      return record;
-    }
+    if (isUnknown || (isSettled && this.isAsBefore(record, from))) return record;
+    // What comes back from a crew is what is left there.
+    if (!this.loans.isReturn(record) && this.ground.isCrews(record)) return record;
     const [, now] = this.booksOf(record);
-    const free = (place: Place) => now.freeAt(place).own;
     // What lies there itself is used first.
-    const lies = needed?.at === record.at && record.to ? free(record.to) : 0;
+    const lies = needed?.at === record.at && record.to ? now.freeAt(record.to).own : 0;
     const lacks = needed ? Math.max(0, roundQty(needed.qty - lies)) : asked;
-    return {...record, qty: Math.min(asked, free(from), lacks)};
+    return {...record, qty: Math.min(asked, this.freeFor(record, now, from).own, lacks)};
   }
 
   private use(record: Used): Used {
@@ -207,10 +220,24 @@ class Replay {
   private takeAgain(record: Used): Used {
     const taken = {...record, ...this.take(record)};
     // Only its own device knows whether the warehouse has lacked what came to the object later.
-    const said = record.elsewhere ? (this.earlier(record) ?? record) : NOTHING;
+    const said = record.elsewhere ? (this.earlier(record) ?? record) : this.stillThere(record);
     const customer = Math.min(record.qty, Math.max(taken.customer, said.customer));
     const own = Math.min(roundQty(record.qty - customer), Math.max(taken.own, said.own));
     return {...taken, customer, own};
+  }
+
+  /** Of what it took of its object, what it can take there again. */
+  private stillThere(record: Used): PlaceQty {
+    const {place} = record;
+    if (place === null || this.ground.isCrewObject(place) || this.ground.isCrews(record)) {
+      return NOTHING;
+    }
+    const [, now] = this.booksOf(record);
+    const free = this.freeFor(record, now, place);
+    return {
+      own: Math.min(record.own, free.own),
+      customer: Math.min(record.customer, free.customer),
+    };
   }
 
   private take(record: Used): PlaceQty {
