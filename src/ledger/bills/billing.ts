@@ -35,7 +35,13 @@ export interface ReportPayment {
   /** What the text that went out with it says that he has paid of it. */
   told?: Money;
   /** What that text asks for, where another bill or a corrected payment leaves something else to pay. */
-  asked?: Money;
+  asked?: AskedRest;
+}
+
+export interface AskedRest {
+  sum: Money;
+  /** What he has paid of it since. */
+  paidSince: Money;
 }
 
 /** For queries over reports: one on an owner's object is a crew member's to him. */
@@ -151,7 +157,8 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
       const marks = {...(unheard.has(id) && {unheard: true}), ...(isAhead && {isAhead})};
       const paidWith = last > covered && {withOthers: last};
       const isOther = isWorthReminding(Math.abs(covered - since - told));
-      const asked = isOther && edited_at === null && {asked: kopecks(billed - told)};
+      const rest = {sum: kopecks(billed - told), paidSince: since};
+      const asked = isOther && edited_at === null && {asked: rest};
       const named = told > 0 && {told, ...asked};
       return [id, {status, billed, paid: covered, ...marks, ...paidWith, ...named}];
     }),

@@ -22,6 +22,7 @@ import {
 } from '#/domain';
 import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
 import {changesOfWork, isPriceForAll, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
+import type {AskedRest} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {waitsForOwner} from '#/ledger/crews/inbox';
@@ -36,7 +37,7 @@ import {
   reportSplitZones,
   sentPeriods,
 } from '#/reports/records/records';
-import {resendAdvice} from '#/reports/records/status-texts';
+import {askedText, resendAdvice} from '#/reports/records/status-texts';
 import {withoutLateWork} from './as-sent';
 import {changedLines} from './changed-lines';
 import {reportDraft} from './draft-lines';
@@ -59,7 +60,7 @@ export interface ReportChange {
   /** It follows the books again, and has yet to go out. */
   isSaved?: boolean;
   /** What the customer's copy asks for, and what is left to pay, where only that has changed. */
-  due?: {asked: Money; rest: Money};
+  due?: {asked: AskedRest; rest: Money};
   /** Records of crews wait on its days, by which it may change again. */
   crewsWait?: boolean;
   /** The days of another bill, which has some of them in common. */
@@ -319,7 +320,7 @@ export function changeTexts(change: ReportChange): {title: string; note: string}
     const {asked, rest} = change.due;
     return {
       title: `В отчёте за ${formatPeriod(change.period)} прежняя сумма к оплате`,
-      note: `У заказчика указано ${formatRub(asked)}, а осталось ${formatRub(rest)} - ${resendAdvice(change.now, 'отправьте новую версию', change.crewsWait)}.`,
+      note: `У заказчика указано ${askedText(asked)}, а осталось ${formatRub(rest)} - ${resendAdvice(change.now, 'отправьте новую версию', change.crewsWait)}.`,
     };
   }
   if (change.isSaved) {

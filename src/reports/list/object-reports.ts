@@ -2,7 +2,7 @@ import {and, desc, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
-import type {ReportPayment} from '#/ledger/bills/billing';
+import type {AskedRest, ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {IS_WAITING_DRAFT} from '#/ledger/bills/waiting-drafts';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -24,7 +24,7 @@ export interface ReportListItem {
   accepted_by: string | null;
   accepted_at: string | null;
   edited: boolean;
-  asked?: Money | undefined;
+  asked?: AskedRest | undefined;
   /** What it would bill now, where the books have changed since and ask for a new version; the list finds out later. */
   anew?: Money;
   /** Records of crews wait on its days, by which it may change again. */

@@ -1,6 +1,6 @@
 import type {Money} from '#/domain';
 import {formatDate, formatRub, localDay} from '#/domain';
-import type {ReportPayment} from '#/ledger/bills/billing';
+import type {AskedRest, ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote} from '#/ledger/bills/billing';
 import type {ReportListItem} from '#/reports/list/object-reports';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
@@ -63,11 +63,15 @@ export function resendAdvice(billed: Money, resend: string, crewsWait = false): 
 
 const RESEND = 'отправьте новую версию';
 
+/** What his text asks for. A payment since then is no reason for a new version, and is told apart. */
+export const askedText = ({sum, paidSince}: AskedRest): string =>
+  paidSince > 0 ? `${formatRub(sum)} (с тех пор оплачено ${formatRub(paidSince)})` : formatRub(sum);
+
 /** What is wrong with the version that the customer has. */
 export const earlierVersionNote = ({asked}: Pick<ReportPayment, 'asked'>): string =>
   asked === undefined
     ? 'изменён после отправки'
-    : `у заказчика указано к оплате ${formatRub(asked)}`;
+    : `у заказчика указано к оплате ${askedText(asked)}`;
 
 /** A report in one line, for lists. */
 export function reportNote(report: ReportListItem): string {

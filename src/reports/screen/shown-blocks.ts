@@ -26,7 +26,7 @@ import {changeSides} from '#/reports/lines/report-changes';
 import {chargedTwice, inRoomPrices} from '#/reports/lines/room-prices';
 import type {Report, SentPeriod} from '#/reports/records/records';
 import {periodOf, reportSplitZones} from '#/reports/records/records';
-import {acceptedNote, resendAdvice, sentNote} from '#/reports/records/status-texts';
+import {acceptedNote, askedText, resendAdvice, sentNote} from '#/reports/records/status-texts';
 import {isLinkLost} from '#/reports/sending/link-answers';
 import {acceptedByHand, staysAccepted} from '#/reports/sending/sent-reports';
 import {LATE_WORK} from '#/reports/session/questions';
@@ -272,7 +272,7 @@ function sentNotes(
     const [text, resend] =
       payment?.asked === undefined
         ? ['Изменён после отправки - заказчику ушла прежняя версия', 'отправьте новую']
-        : [`У заказчика указано к оплате ${formatRub(payment.asked)}`, 'отправьте новую версию'];
+        : [`У заказчика указано к оплате ${askedText(payment.asked)}`, 'отправьте новую версию'];
     const advice = capitalized(resendAdvice(head.total_billed, resend, crewsWait));
     notes.push({text: `${text}. ${advice}.`, warning: true});
   }

@@ -157,7 +157,7 @@ function billAfterPayment() {
 type Story = (books: ReturnType<typeof billAfterPayment>) => void;
 
 describe('what the customer reads in his bills is what he owes, or the one that names his payment asks for a new version', () => {
-  it.each<[string, paid: number[], left: string | null, Story]>([
+  it.each<[string, paid: number[], left: string | null, Story, since?: string]>([
     ['nothing more comes', [9000, 1800], null, () => undefined],
     ['he pays what it names', [9000, 4500], null, ({pay}) => pay(2_700_00)],
     [
@@ -184,6 +184,29 @@ describe('what the customer reads in his bills is what he owes, or the one that 
         deps.at('2026-04-05T09:00:00.000Z');
         pay(2_700_00);
       },
+      '2 700',
+    ],
+    [
+      'one is lowered, and he pays a part',
+      [9000, 1800],
+      '2 700',
+      ({deps, correct, pay, whole}) => {
+        correct(whole, 8_000_00);
+        deps.at('2026-04-05T09:00:00.000Z');
+        pay(1_000_00);
+      },
+      '1 000',
+    ],
+    [
+      'he pays a part, and one is lowered',
+      [9000, 2800],
+      '1 700',
+      ({deps, correct, pay, whole}) => {
+        pay(2_000_00);
+        deps.at('2026-04-05T09:00:00.000Z');
+        correct(whole, 8_000_00);
+      },
+      '2 000',
     ],
     [
       'one is deleted and brought back',
@@ -234,11 +257,12 @@ describe('what the customer reads in his bills is what he owes, or the one that 
         remove(beyond);
       },
     ],
-  ])('%s', (_, paid, left, happen) => {
+  ])('%s', (_, paid, left, happen, since) => {
     const books = billAfterPayment();
     happen(books);
     expect(books.paid()).toEqual(paid);
-    const note = `В отчёте за 03.04.2026 - 03.04.2026 прежняя сумма к оплате. У заказчика указано 2 700 ₽, а осталось ${left} ₽ - отправьте новую версию.`;
+    const asked = since ? `2 700 ₽ (с тех пор оплачено ${since} ₽)` : '2 700 ₽';
+    const note = `В отчёте за 03.04.2026 - 03.04.2026 прежняя сумма к оплате. У заказчика указано ${asked}, а осталось ${left} ₽ - отправьте новую версию.`;
     expect(books.toMend()).toEqual(left ? [note] : []);
     if (!left) return;
     books.deps.at('2026-04-06T09:00:00.000Z');
@@ -254,6 +278,14 @@ describe('what the customer reads in his bills is what he owes, or the one that 
     expect(bill(100, '2026-04-02').text).toBe('Уже оплачено: 20 000 ₽, к оплате 25 000 ₽');
     deleteCashOp(db, double, deps);
     expect(toMend()).toEqual([expect.stringContaining('указано 25 000 ₽, а осталось 35 000 ₽')]);
+  });
+
+  it.each([0, 1])('also when he pays all of them at once, whichever it is entered from', place => {
+    const {deps, first, second, correctFirst, pay, toMend} = billInAdvance(50_000_00, 40);
+    expect(correctFirst(104)).toBe('Уже оплачено: 45 000 ₽, к оплате 1 800 ₽');
+    deps.at('2026-04-04T09:00:00.000Z');
+    pay(14_800_00, {report_id: [first, second][place]!.id});
+    expect(toMend()).toEqual([]);
   });
 
   it('also of one that an advance had covered', () => {
