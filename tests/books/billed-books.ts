@@ -80,8 +80,13 @@ export function openBilledBooks(iso?: string) {
       }
       return row.id;
     },
-    payment: (object_id: string, amount: number, report_id: string | null = null): void => {
-      const row = {...stamp(deps), object_id, amount, report_id, op_date: '2026-03-10'};
+    payment: (
+      object_id: string,
+      amount: number,
+      report_id: string | null = null,
+      op_date = '2026-03-10',
+    ): void => {
+      const row = {...stamp(deps), object_id, amount, report_id, op_date};
       db.insert(cashOps)
         .values({kind: 'in', category: 'customer_payment', ...row})
         .run();

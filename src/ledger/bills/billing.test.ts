@@ -48,7 +48,7 @@ describe('payments', () => {
     const isAhead = true;
     expect(reportPayments(db, object).get(first)).toMatchObject({status: 'sent', isAhead});
     deps.at('2026-05-01T09:00:00.000Z');
-    payment(object, 60_000);
+    payment(object, 60_000, null, '2026-05-01');
     expect([...reportPayments(db, object)]).toEqual([
       [first, {status: 'paid', billed: 100_000, paid: 100_000}],
       [second, {status: 'sent', billed: 50_000, paid: 20_000, withOthers: 60_000}],

@@ -7,6 +7,8 @@ import {reports} from '#/db/schema/records';
 import {brigadeLinks, brigadeReports} from '#/db/schema/team';
 import type {BilledReport, Money} from '#/domain';
 import {
+  bookDay,
+  dayFrom,
   formatRub,
   groupBy,
   isBargain,
@@ -15,6 +17,7 @@ import {
   isWorthReminding,
   kopecks,
   reportsInForce,
+  startOfDay,
   sumKopecks,
 } from '#/domain';
 import {isOfEarlierAccount, isOwnObject} from '#/ledger/crews/links';
@@ -219,7 +222,7 @@ export function openBills(
 
 interface Paid {
   sum: Money;
-  /** When the last of it was entered. */
+  /** When he paid the last of it. */
   at: string;
   /** What that payment came to, with what it paid of other bills. */
   last: Money;
@@ -259,20 +262,25 @@ function toldPayments(db: Database, objectIds: readonly string[]): Map<string, M
 }
 
 type CustomerPayment = Pick<typeof cashOps.$inferSelect, 'object_id' | 'amount' | 'report_id'> & {
-  entered: string;
+  /** When it was entered; of one that was entered on a later day, the end of its own. */
+  at: string;
 };
 
 function customerPayments(db: Database, objectIds: readonly string[]): CustomerPayment[] {
-  const {id, object_id, amount, report_id} = cashOps;
+  const {id, object_id, amount, report_id, op_date} = cashOps;
   const payments = db
-    .select({id, object_id, amount, report_id})
+    .select({id, object_id, amount, report_id, op_date})
     .from(cashOps)
     .where(and(isOneOf(object_id, objectIds), isCustomerPayment))
     .orderBy(id)
     .all();
   const ids = payments.map(payment => payment.id);
   const entered = firstEntered(db, 'cash', ids);
-  return payments.map(payment => ({...payment, entered: entered.get(payment.id)!}));
+  return payments.map(payment => {
+    const at = entered.get(payment.id)!;
+    const isLate = payment.op_date < bookDay(at);
+    return {...payment, at: isLate ? startOfDay(dayFrom(payment.op_date, 1)) : at};
+  });
 }
 
 /**
@@ -292,16 +300,16 @@ function allocatePayments(
     }),
   );
   const givenBack = oldestFirst.map(({totalBilled, owedSince}) => {
-    return {amount: -Math.min(0, totalBilled), report_id: null, entered: owedSince};
+    return {amount: -Math.min(0, totalBilled), report_id: null, at: owedSince};
   });
-  const inTurn = [...givenBack, ...payments].sort((a, b) => (a.entered < b.entered ? -1 : 1));
+  const inTurn = [...givenBack, ...payments].sort((a, b) => (a.at < b.at ? -1 : 1));
   const upToLastTold = oldestFirst.filter((_, place) =>
     oldestFirst.slice(place).some(({id}) => toldPaid.has(id)),
   );
   const whole = (bill: CountedReport) => ({bill, upTo: bill.totalBilled});
-  for (const {amount, report_id, entered} of inTurn) {
+  for (const {amount, report_id, at} of inTurn) {
     const asTold = (bill: CountedReport) => {
-      const told = entered <= bill.owedSince && toldPaid.get(bill.id);
+      const told = at <= bill.owedSince && toldPaid.get(bill.id);
       return {bill, upTo: Math.min(bill.totalBilled, told || bill.totalBilled)};
     };
     let left = amount;
@@ -314,8 +322,8 @@ function allocatePayments(
       const rest = upTo - before.sum;
       if (isRounding(left) || rest < 0 || isRounding(rest)) continue;
       const share = Math.min(left, rest);
-      const since = before.since + (entered > bill.owedSince ? share : 0);
-      paid.set(bill.id, {...before, sum: before.sum + share, at: entered, last: amount, since});
+      const since = before.since + (at > bill.owedSince ? share : 0);
+      paid.set(bill.id, {...before, sum: before.sum + share, at, last: amount, since});
       left -= share;
     }
   }

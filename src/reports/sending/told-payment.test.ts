@@ -1,5 +1,5 @@
 import {describe, expect, it} from 'vitest';
-import {formatRub} from '#/domain';
+import {bookDay, formatRub, localDay} from '#/domain';
 import {reportPayments} from '#/ledger/bills/billing';
 import type {CashInput} from '#/ledger/money/cash';
 import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
@@ -27,7 +27,7 @@ function openFloor() {
     ...{amount, op_date: '2026-04-01', ...more},
   });
   const pay = (amount: number, more?: Partial<CashInput>) =>
-    createCashOp(db, payment(amount, more), deps);
+    createCashOp(db, payment(amount, {op_date: localDay(deps.now()), ...more}), deps);
   /** What the customer reads of his payments. */
   const send = (id: string): string | undefined => {
     const desk = openReportDesk(db, {objectId: site, id}, deps, quietScreen());
@@ -207,6 +207,30 @@ describe('what the customer reads in his bills is what he owes, or the one that 
         correct(whole, 8_000_00);
       },
       '2 000',
+    ],
+    [
+      'cash of the time before is entered',
+      [9000, 2800],
+      '1 700',
+      ({pay}) => pay(1_000_00, {op_date: '2026-04-02'}),
+    ],
+    [
+      'cash of the day on which it went out is entered',
+      [9000, 2800],
+      null,
+      ({pay}) => pay(1_000_00, {op_date: '2026-04-03'}),
+    ],
+    [
+      'it goes out after midnight, and he pays at once',
+      [9000, 4500],
+      null,
+      ({deps, send, second, pay}) => {
+        const night = (minute: number) => new Date(2026, 3, 5, 0, minute).toISOString();
+        deps.at(night(10));
+        send(second.id);
+        deps.at(night(30));
+        pay(2_700_00, {op_date: bookDay(deps.now())});
+      },
     ],
     [
       'one is deleted and brought back',
