@@ -186,6 +186,33 @@ describe('the screen of', () => {
       {...VERSION, sum: '400 ₽', save: true},
     ],
     [
+      'one that he has paid in part since',
+      {
+        head: {...SENT, total_billed: 150_00},
+        around: {...paid('sent', 100_00), change: CHANGE},
+        changes: {paid: 100_00},
+      },
+      {...VERSION, drift: true, buttons: 'payment,accept,pay,withdraw'},
+    ],
+    [
+      'one whose changes are saved',
+      {
+        head: {...SENT, total_billed: 200_00, edited_at: '2026-04-02T09:00:00.000Z'},
+        around: paid('sent', 100_00),
+        changes: {paid: 100_00},
+      },
+      {...VERSION, buttons: 'payment,accept,pay,withdraw'},
+    ],
+    [
+      'one that is paid in part and stands',
+      {
+        head: {...SENT, total_billed: 200_00},
+        around: paid('sent', 100_00),
+        changes: {paid: 100_00},
+      },
+      VERSION,
+    ],
+    [
       'an accepted report',
       {head: {...ACCEPTED, accepted_by: VERBAL_ACCEPT}, around: paid('accepted', 0)},
       {...VERSION, chip: 'accepted', buttons: 'pay,unaccept'},

@@ -185,9 +185,10 @@ const unpaid = (payment: ReportPayment | null) =>
 function headCard(standing: Standing): HeadCard {
   const {session, head, today, draft, model, totals, change, around} = standing;
   const isNameless = !head.accepted_at && model !== null && !model.performer.name;
-  const isUnnamed = draft && model !== null && unnamedPayment(session) !== null;
   const {payment, openLinks} = around;
   const current = draft || session.dirty || change !== null;
+  const isToSend = current || holdsEarlierVersion(head, payment);
+  const isUnnamed = isToSend && model !== null && unnamedPayment(session) !== null;
   return {
     period: formatPeriod(reportPeriod(session, today) ?? periodOf(head)),
     status: payment?.status ?? 'draft',
@@ -201,7 +202,7 @@ function headCard(standing: Standing): HeadCard {
       ...(isNameless ? [NAMELESS] : []),
     ],
     buttons: [
-      ...(isUnnamed ? [NAME_PAYMENT] : []),
+      ...(isUnnamed ? [draft ? NAME_ADVANCE : NAME_PAYMENT] : []),
       ...(isNameless ? [GIVE_NAME] : []),
       ...(draft ? [] : headButtons(standing)),
     ],
@@ -214,7 +215,8 @@ const NAMELESS: ViewNote = {
 };
 const GIVE_NAME = {action: 'name', icon: 'user', title: 'Указать своё имя'} as const;
 
-const NAME_PAYMENT = {action: 'payment', icon: 'pencil', title: 'Написать об авансе'} as const;
+const NAME_ADVANCE = {action: 'payment', icon: 'pencil', title: 'Написать об авансе'} as const;
+const NAME_PAYMENT = {...NAME_ADVANCE, title: 'Написать об оплате'} as const;
 
 const LOST_LINK: ViewNote = {
   text: 'Ссылку отправил другой телефон: ответ заказчика сюда не придёт, и закрыть её отсюда нельзя. Согласие отметьте кнопкой «Заказчик принял», а об отмене и новой версии предупредите его сами.',

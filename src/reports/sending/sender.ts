@@ -109,7 +109,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
     const doubts = [
       ...billDoubts(session),
       ...paid,
-      ...(unnamed ? [`В «Тексте для заказчика» нет слов об авансе. ${unnamed}.`] : []),
+      ...(unnamed ? [`В «Тексте для заказчика» нет слов об оплате. ${unnamed}.`] : []),
     ].join('\n\n');
     if (confirmed.has(doubts) || steps.isCopy(report.content.lines)) return send(report);
     askAboutDoubts(steps.ask, doubts, () => {

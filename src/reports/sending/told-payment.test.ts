@@ -104,6 +104,19 @@ describe('a new version of a bill that has named a payment', () => {
   });
 });
 
+it('a new version after a part payment can name it', () => {
+  const {db, deps, site, pay, bill, correctWork, toMend, send} = openFloor();
+  const {id, output, text} = bill(20, '2026-04-01');
+  expect(text).toBeUndefined();
+  deps.at('2026-04-02T09:00:00.000Z');
+  pay(4_000_00);
+  correctWork(output, 18);
+  const desk = openReportDesk(db, {objectId: site, id}, deps, quietScreen());
+  desk.tell({type: 'paymentNamed'});
+  expect(send(id)).toBe('Уже оплачено: 4 000 ₽, к оплате 4 100 ₽');
+  expect(toMend()).toEqual([]);
+});
+
 describe('a bill that has named what is left to pay', () => {
   const ASKS_TOO_MUCH =
     'В отчёте за 02.04.2026 - 02.04.2026 прежняя сумма к оплате. У заказчика указано 13 000 ₽, а осталось 12 100 ₽ - отправьте новую версию.';
