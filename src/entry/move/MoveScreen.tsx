@@ -3,7 +3,6 @@ import {seedDeps} from '#/db/app-db';
 import {OBJECT_STATUSES, parseQty, qtyWithUnit} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {reserveOf} from '#/ledger/crews/reserve';
-import {repaidObjects} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
 import {ownStock} from '#/ledger/stock/elsewhere';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -35,7 +34,7 @@ import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
-import {destinations, ownAtSource, readMove} from './move-form';
+import {ownAtSource, readMove, targetsFrom} from './move-form';
 import type {MoveParams, OpenedMove} from './open-move';
 import {openMove} from './open-move';
 
@@ -59,15 +58,14 @@ const WAREHOUSE = 'Общий склад';
 function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened, enter} = form;
-  const {edited, start} = opened;
-  const [{places, repaid}] = useDbQuery(
-    () => ({places: listObjects(db, OBJECT_STATUSES), repaid: repaidObjects(db)}),
-    [db, opened],
-    {still: true},
-  );
+  const {edited} = opened;
+  const [places] = useDbQuery(() => listObjects(db, OBJECT_STATUSES), [db, opened], {still: true});
   const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
-  const {from, to, qty} = entry;
-  const objects = destinations(places, start).filter(({id}) => repaid.get(id) === repaid.get(from));
+  const {from, qty} = entry;
+  const {objects, warehouse, to, refusal} = useMemo(
+    () => targetsFrom(db, places, {from, to: entry.to}, opened),
+    [db, places, from, entry.to, opened],
+  );
   const date = dateState(entry.date, typed => enter({date: typed}));
 
   const material = materials.find(({id}) => id === entry.material_id);
@@ -95,7 +93,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     );
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
   }, [db, from, materials, version]);
-  const move = material ? readMove(entry, date.iso) : null;
+  const move = material ? readMove({...entry, to}, date.iso) : null;
   const save = useSave((input: MoveInput) => {
     if (edited) updateMove(db, edited.id, input, seedDeps);
     else createMove(db, input, seedDeps);
@@ -131,14 +129,17 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
           </Muted>
         )}
         <PlaceChoice
+          // Else the place that the form came with would be offered from any source.
+          key={from}
           label="Куда"
-          none={repaid.has(from) ? undefined : WAREHOUSE}
+          none={warehouse ? WAREHOUSE : undefined}
           objects={objects}
           value={to}
           onChange={place => enter({to: place})}
           except={from}
           empty={places.length > 0 ? 'отсюда некуда, выберите другое «Откуда»' : undefined}
         />
+        {refusal && <Muted>{refusal}</Muted>}
         {from && !to && <OwnWarehouseNote />}
       </Card>
       <Card>

@@ -1,9 +1,13 @@
+import {eq} from 'drizzle-orm';
 import {expect, it} from 'vitest';
-import {createMove, deleteMove} from '#/ledger/stock/moves';
+import {objects} from '#/db/schema/ledger';
+import {createMove, deleteMove, THROUGH_WAREHOUSE} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
+import {NO_MOVES} from '#/ledger/crews/links';
+import {listObjects} from '#/ledger/objects/objects';
 import {openBooks} from '../../../tests/books/books';
 import type {MoveEntry} from './move-form';
-import {destinations, ownAtSource, readMove} from './move-form';
+import {destinations, ownAtSource, readMove, targetsFrom} from './move-form';
 import {openMove} from './open-move';
 
 const TODAY = '2026-03-10';
@@ -89,4 +93,32 @@ it('can bring something back to the finished object that it was opened for', () 
   const places = [house!, flat!, dacha!];
   expect(destinations(places, start)).toEqual([house]);
   expect(destinations(places, {...start, from: flat!.id})).toEqual([house, flat]);
+});
+
+it('offers no place to which nothing ever goes from the source, also not the one it came for', () => {
+  const {db, object, crewObject} = openBooks();
+  const shared = {shared_at: '2026-01-01T00:00:00.000Z'};
+  const [bath, dacha, flat] = [object('Ванная', shared), object('Дача'), crewObject()];
+  const opened = openMove(db, {to: bath}, TODAY)!;
+  const targets = (from: string | null, {edited, start} = opened) => {
+    const found = targetsFrom(db, listObjects(db), {from, to: bath}, {edited, start});
+    return {...found, objects: found.objects.map(({id}) => id).sort()};
+  };
+  const nowhere = {warehouse: false, to: undefined, refusal: NO_MOVES};
+  expect(targets(flat)).toEqual({...nowhere, objects: [flat]});
+  const all = {objects: [bath, dacha], warehouse: true, to: bath, refusal: null};
+  expect(targets(null)).toEqual(all);
+  const apart = {objects: [dacha], to: undefined, refusal: THROUGH_WAREHOUSE};
+  expect(targets(dacha)).toEqual({...all, ...apart});
+});
+
+it('keeps the way of an edited move when one of its objects was opened to crews since', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [cable, dacha, bath] = [material(), object('Дача'), object('Ванная')];
+  buy(cable, 5, 100, dacha);
+  const way = {from_object_id: dacha, to_object_id: bath};
+  const editId = createMove(db, {material_id: cable, ...way, qty: 1, move_date: TODAY}, deps);
+  db.update(objects).set({shared_at: TODAY}).where(eq(objects.id, bath)).run();
+  const opened = openMove(db, {editId}, TODAY)!;
+  expect(targetsFrom(db, listObjects(db), opened.start, opened)).toMatchObject({to: bath});
 });

@@ -1,7 +1,9 @@
+import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import type {MoveInput, StockMove} from '#/ledger/stock/moves';
+import {refusedWay, THROUGH_WAREHOUSE} from '#/ledger/stock/moves';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {ChosenPlace} from '#/widgets/places/place-options';
 
@@ -32,6 +34,35 @@ export const destinations = <Place extends Pick<BuildingObject, 'id' | 'status'>
   places: readonly Place[],
   {from, to}: Pick<MoveEntry, 'from' | 'to'>,
 ): Place[] => places.filter(({id, status}) => status === 'active' || [from, to].includes(id));
+
+interface Targets<Place> {
+  objects: Place[];
+  warehouse: boolean;
+  /** The chosen one, unless nothing ever goes there from the source. */
+  to: ChosenPlace;
+  /** Why the chosen one, or else some object, isn't among them. */
+  refusal: string | null;
+}
+
+/** Where material can go from the source. An edited move keeps its way, whatever has become of the places. */
+export function targetsFrom<Place extends Pick<BuildingObject, 'id' | 'status'>>(
+  db: Database,
+  places: readonly Place[],
+  {from, to}: Pick<MoveEntry, 'from' | 'to'>,
+  {edited, start}: {edited: StockMove | null; start: Pick<MoveEntry, 'from' | 'to'>},
+): Targets<Place> {
+  const refusalOf = (place: string | null) =>
+    edited && from === start.from && place === start.to ? null : refusedWay(db, from, place);
+  const ways = destinations(places, start).map(place => ({place, refusal: refusalOf(place.id)}));
+  const refusal = to === undefined ? null : refusalOf(to);
+  const isOneBehindWarehouse = ways.some(way => way.refusal === THROUGH_WAREHOUSE);
+  return {
+    objects: ways.flatMap(way => (way.refusal ? [] : way.place)),
+    warehouse: !refusalOf(null),
+    to: refusal ? undefined : to,
+    refusal: refusal ?? (isOneBehindWarehouse ? THROUGH_WAREHOUSE : null),
+  };
+}
 
 /** Null while something is missing. */
 export function readMove(

@@ -1,10 +1,9 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {bookDay} from '#/domain';
-import {repaidObjects} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
-import {moveAllFromObject} from '#/ledger/stock/moves';
+import {moveAllFromObject, refusedWay} from '#/ledger/stock/moves';
 import {movableStock, objectStock} from '#/ledger/stock/warehouse';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -19,8 +18,7 @@ export function moveLeftovers(db: Database, objectId: string): void {
       moved > 0 ? `${place}: позиций ${moved}.` : 'Своего материала на объекте нет.',
     );
   };
-  const repaid = repaidObjects(db);
-  const others = listObjects(db).filter(({id}) => id !== objectId && !repaid.has(id));
+  const others = listObjects(db).filter(({id}) => id !== objectId && !refusedWay(db, objectId, id));
   const stock = objectStock(db, objectId);
   const {title, message, destinations} = leftoverDialog(
     movableStock(db, objectId, stock),

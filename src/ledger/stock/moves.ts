@@ -36,15 +36,22 @@ export interface MoveInput {
 
 const WRONG_DATE = 'Некорректная дата перемещения';
 
+export const THROUGH_WAREHOUSE =
+  'Между объектом бригады и личным объектом перемещать нельзя. Переместите через склад.';
+
+/** Why nothing ever goes from the one place to the other; null where it may. */
+export function refusedWay(db: Database, from: PlaceId, to: PlaceId): string | null {
+  const repaid = repaidObjects(db);
+  // What an owner repays can't take the way through the warehouse either.
+  if (repaid.get(from) !== repaid.get(to)) return NO_MOVES;
+  const isMixed = from && to && isObjectShared(db, from) !== isObjectShared(db, to);
+  return isMixed ? THROUGH_WAREHOUSE : null;
+}
+
 function assertPlaces(db: Database, from: PlaceId, to: PlaceId): void {
   if (samePlace(from, to)) throw new DomainError('Откуда и куда - одно и то же место');
-  if (from && to && isObjectShared(db, from) !== isObjectShared(db, to)) {
-    throw new DomainError(
-      'Между объектом бригады и личным объектом перемещать нельзя. Переместите через склад.',
-    );
-  }
-  const repaid = repaidObjects(db);
-  if (repaid.get(from) !== repaid.get(to)) throw new DomainError(NO_MOVES);
+  const refusal = refusedWay(db, from, to);
+  if (refusal) throw new DomainError(refusal);
 }
 
 /** Only the other device knows what lies in its warehouse. */
