@@ -95,6 +95,26 @@ test.each([
   expect(elsewhere(db, here, {id, ...glue})).toContain(advice);
 });
 
+test.each([
+  ['compensate', 'лежит 10\u00a0л (материал заказчика): если взяли там, закупку не вносите'],
+  ['member', 'лежит 10\u00a0л: если взяли там, переместите'],
+])('what lies on an owner’s object is named on his own one: %s', (material_terms, said) => {
+  const {db, deps, material, object, crewObject, handedOver, buy} = openBooks();
+  const [bath, flat] = [object('Ванная'), crewObject({material_terms})];
+  const primer = {name: 'Грунтовка', unit: 'л'};
+  const id = material(primer);
+  buy(id, 10, 95_00, flat);
+  const glue = {name: 'Клей плиточный', unit: 'кг'};
+  const own = material(glue);
+  moveCustomerStock(db, handedOver(glue), flat, 100, deps);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const issues = [id, own].map(material_id => {
+    return issuesOnObject(db, bath, cards, [{material_id, qty: 5}])[0]?.text;
+  });
+  expect(issues[0]).toContain(`На объекте «Объект бригады» ${said}, а если нет, внесите чек`);
+  expect(issues[1]).toContain('лежит 100\u00a0кг (материал заказчика)');
+});
+
 test('a crew that has bought the same itself is led to that before it asks the owner for more', () => {
   const {db, deps, material, crewObject, handedOver, buy} = openBooks();
   const site = crewObject();

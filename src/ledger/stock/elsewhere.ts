@@ -107,7 +107,8 @@ function foundElsewhere(db: Database, place: PlaceId, material: Named): string |
     coming ??
     (there && hasOtherDevice(db) ? there + orElse(PERHAPS_THERE) : there) ??
     broughtByCustomer(db, place, material) ??
-    perhapsNamed(db, material, ownStock(db, null, place ? undefined : material))
+    perhapsNamed(db, material, ownStock(db, null, place ? undefined : material)) ??
+    lyingOnOwners(db, material)
   );
 }
 
@@ -409,6 +410,28 @@ function leftOnAnother(db: Database, objectId: string, material: Named): string 
   return given
     ? `На объекте «${given.place}» у вас ${qtyWithUnit(given.customer, given.unit)} от заказчика: попросите его передать их сюда, закупку не вносите`
     : null;
+}
+
+/**
+ * What a crew member has on an owner's object, for a place of his own. What its owner has repaid or given never moves
+ * there, but may have been used.
+ */
+function lyingOnOwners(db: Database, material: Named): string | null {
+  const key = namesakeKey(material);
+  const repaid = repaidObjects(db);
+  const [there] = onObjects(db, isNotNull(brigadeLinks.object_id))
+    .filter(line => line.id === material.id || namesakeKey(line) === key)
+    .map(({own, customer, ...line}) => {
+      const isOwners = repaid.has(line.object) || own <= 0;
+      return {...line, isOwners, qty: isOwners ? roundQty(Math.max(0, own) + customer) : own};
+    })
+    .sort((a, b) => b.qty - a.qty);
+  if (!there) return null;
+  const way = there.isOwners
+    ? ' (материал заказчика): если взяли там, закупку не вносите'
+    : ': если взяли там, переместите';
+  const qty = qtyWithUnit(there.qty, there.unit);
+  return `На объекте «${there.place}» лежит ${qty}${way}${orElse(pricedElsewhere(db))}`;
 }
 
 function lyingOfOwner(db: Database, objectId: string): (Named & {qty: Quantity})[] {
