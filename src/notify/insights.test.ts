@@ -392,6 +392,28 @@ test('tells a crew which of its records the owner has refused, and why, until th
   expect(told()).toHaveLength(1);
 });
 
+test('tells a crew what it could no longer send when the owner closed the object', async () => {
+  const {owner, member, space, site, work, pass} = await workingMember();
+  const told = () =>
+    collectInsights(member.db, NOW).filter(({key}) => key.startsWith('never_received'));
+  work(5);
+  await pass();
+  const late = work(10);
+  expect(told()).toEqual([]);
+  await owner.team.revoke(space, member.id);
+  await pass();
+  const target = {screen: 'output', id: late, object_id: site};
+  expect(told()).toMatchObject([
+    {
+      title: '«Дом»: не отправлено заказчику записей - 1',
+      hint: 'Он закрыл вам доступ раньше и не знает о 540\u00a0₽. Договоритесь с ним.',
+      action: {target},
+    },
+  ]);
+  await pass();
+  expect(told()).toHaveLength(1);
+});
+
 test('tells a crew that an acceptance was undone as it had asked, until it has corrected the record', async () => {
   const {db, member, space, standIn, work, edit, rows, pass} = await workingMember();
   const told = () => collectInsights(db, NOW).filter(({kind}) => kind === 'crew_records');

@@ -5,7 +5,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
 import {isRecord} from '#/db/json-members';
-import {teamDrafts} from '#/db/schema/team';
+import {brigadeLinks, teamDrafts} from '#/db/schema/team';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {RepeatedEntry} from '#/domain';
 import {
@@ -14,11 +14,13 @@ import {
   dayFrom,
   formatDate,
   formatPeriod,
+  formatRub,
   groupBy,
   negativeStockId,
   OBJECT_STATUSES,
   qtyWithUnit,
   repeatedEntry,
+  sumKopecks,
   toIsoDate,
 } from '#/domain';
 import {PERHAPS_ENTERED} from '#/domain/under-other-name';
@@ -45,6 +47,7 @@ import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnSince} from '#/ledger/stock/overdrawn';
 import {listTrash} from '#/ledger/trash/trash';
 import {allReportDrafts} from '#/server/attention/attention';
+import {NO_ACCESS} from '#/team/member/membership';
 import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
 import type {InsightCard} from './insight-card';
 import {hadOutputWithoutReceipts} from './missing-receipts';
@@ -79,6 +82,7 @@ export function collectInsights(
     ...crewRecords(db),
     ...crewMaterial(db),
     ...refusedByOwner(db, balances, today),
+    ...neverReceived(db, today),
     ...changedTooLate(db, balances, now),
     ...returnedByOwner(db),
     ...customerComments(db, today),
@@ -190,6 +194,39 @@ function refusedByOwner(db: Database, balances: Balances, today: string): Insigh
         action: openRecord(entity, id, object_id),
       })),
   );
+}
+
+/** On a crew's phone: what the owner had closed the object to before it could leave. Nobody else knows of it. */
+function neverReceived(db: Database, today: string): InsightCard[] {
+  const {request_id, space, object_id, status, error, updated_at} = teamDrafts;
+  const link = and(eq(brigadeLinks.space, space), eq(brigadeLinks.owner_object_id, object_id));
+  const isOfLate = gte(updated_at, dayFrom(today, -DAYS_TO_NOTICE));
+  const left = db
+    .select({object: brigadeLinks.object_id, request: request_id})
+    .from(teamDrafts)
+    .innerJoin(brigadeLinks, link)
+    .where(and(eq(status, 'draft'), eq(error, NO_ACCESS), isOfLate))
+    .all();
+  const requests = new Set(left.map(({request}) => request));
+  return [...new Set(left.map(({object}) => object))].flatMap(objectId => {
+    const records = objectRecords(db, objectId).filter(
+      ({draft}) => draft && requests.has(draft.request_id),
+    );
+    const last = records.at(-1);
+    if (!last) return [];
+    // Of an edit the owner has the version that he accepted.
+    const missing = sumKopecks(records.map(({accepted, amount}) => (accepted ? 0 : amount)));
+    return {
+      kind: 'crew_records',
+      key: `never_received:${last.id}`,
+      title: `«${getObject(db, objectId)!.name}»: не отправлено заказчику записей - ${records.length}`,
+      hint: `Он закрыл вам доступ раньше${missing > 0 ? ` и не знает о ${formatRub(missing)}` : ''}. Договоритесь с ним.`,
+      action:
+        records.length === 1
+          ? openRecord(last.entity, last.id, objectId)
+          : {label: 'Открыть объект', route: 'object', objectId},
+    };
+  });
 }
 
 const ofOwners = (db: Database, balances: Balances) =>
