@@ -238,7 +238,7 @@ export function missingWork({
   billedParts,
 }: Pick<BilledObjectFinance, 'received' | 'billedParts'>): string {
   const isMissing = isWorthReminding(received) && dueTotal(billedParts) === 0;
-  return isMissing ? ' · работа не внесена' : '';
+  return isMissing ? ' · работа не внесена или без цены' : '';
 }
 
 /** Work counts where it is recorded, also while the customer still has to be sent a new version of its bill. */

@@ -154,7 +154,7 @@ export function CashForm({form, site, payer}: CashFormProps) {
               onChange={chosen => enter({place: chosen})}
             />
             {edited && category === 'customer_payment' && (
-              <Muted>Завершённый объект сначала верните в работу.</Muted>
+              <Muted>Нет нужного? Завершённый объект сначала верните в работу.</Muted>
             )}
             {!place && (site || category === 'customer_payment') && (
               <Button title="Новый объект" icon="plus" kind="secondary" onPress={askForObject} />

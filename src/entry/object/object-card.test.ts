@@ -66,7 +66,7 @@ describe('the money of an object', () => {
 
   const billed = (notReported: number) => ({...nothing.billedParts, notReported});
   test.each<[Partial<Finance>, Partial<MoneyData>, string]>([
-    [{}, {}, 'получено 5 000 ₽ · работа не внесена'],
+    [{}, {}, 'получено 5 000 ₽ · работа не внесена или без цены'],
     [{billedParts: billed(100)}, {}, 'получено 5 000 ₽'],
     [{}, {crews: {...noCrews, member}}, 'выплачено заказчиком 5 000 ₽'],
   ])('says that paid work is missing: %j', (finance, data, text) => {

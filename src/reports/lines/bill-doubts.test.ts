@@ -12,6 +12,7 @@ const discount = (...sums: number[]) => [
   ...sums.map(sum => extraLine('Скидка', 'усл', 1, -sum)),
 ];
 const [drill] = factLines([{name: 'Дрель', unit: 'шт', qty: 1, price: 50_00}], 'material');
+const [unpriced] = factLines([{name: 'Перенос щита', unit: 'шт', qty: 1, price: 0}]);
 
 test.each<[string, ReportLine[], doubts: string[], markup?: number]>([
   ['nothing typed', [cable!], []],
@@ -26,6 +27,7 @@ test.each<[string, ReportLine[], doubts: string[], markup?: number]>([
   ],
   ['a price agreed on', priced(450_00), []],
   ['a price of nothing', priced(0), []],
+  ['work that has no price yet', [unpriced!], ['«Перенос щита»: без цены.']],
   ['a quantity with a digit too many', measured(600), ['«Кабель»: 600 м вместо 60 м.']],
   ['a quantity with a digit too few', measured(6.2), ['«Кабель»: 6,2 м вместо 60 м.']],
   ['half of it', measured(30), []],

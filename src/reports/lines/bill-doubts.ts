@@ -25,10 +25,12 @@ export function billDoubts(state: ReportEditState): string[] {
   const amounts = lines.map(line => lineAmount(line.qty_billed, line.price_billed));
   const charged = sumKopecks(amounts.filter(amount => amount > 0));
   const doubts = lines.flatMap((line, i) => {
-    const {kind, unit, reusable, qty_fact, qty_billed, price_billed} = line;
+    const {kind, unit, reusable, qty_fact, qty_billed, price_fact, price_billed} = line;
     const hasPrice = kind !== 'extra' && !reusable;
     const price = hasPrice ? markupPrice(markupBase(line), state.markup[kind]) : 0;
     return [
+      // It was recorded before he knew what to ask for it.
+      kind === 'work' && price_fact === 0 && price_billed === 0 && 'без цены',
       isDigitOff(price_billed, price) &&
         `${pricePerUnit({price: price_billed, unit})} вместо ${formatRub(price)}`,
       isDigitOff(qty_billed, qty_fact) &&
