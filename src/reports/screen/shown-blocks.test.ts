@@ -408,7 +408,8 @@ test.each<[string, number, number, string | null]>([
   const left = lines.map(line => ({...line, qty_billed: line.qty_fact * part}));
   const agreed = own > 0 ? [{...extraLine('Под ключ', 'усл', 1, own), uid: 99}] : [];
   const events: SessionEvent[] = [{type: 'linesEdited', lines: [...left, ...agreed]}];
-  const notes = viewOf({events}).contents?.notes ?? [];
+  const {notes = [], empty} = viewOf({events}).contents ?? {};
+  expect(empty).toBe(part === 0 && own === 0 ? 'Все строки выключены.' : null);
   const told = notes.filter(note => /убран/i.test(note.text)).map(note => note.text);
   expect(told.map(note => note.replaceAll('\u00a0', ' '))).toEqual(text === null ? [] : [text]);
 });

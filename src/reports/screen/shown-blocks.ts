@@ -345,7 +345,8 @@ function contentsCard(
   const notes: ViewNote[] = [];
   if (difference) notes.push({text: `по факту ${fact} · в отчёте ${billed} · ${difference}`});
   return {
-    empty: rows.length === 0 ? 'За период работ нет.' : null,
+    empty:
+      rows.length > 0 ? null : totals.fact > 0 ? 'Все строки выключены.' : 'За период работ нет.',
     sections: sections
       .filter(section => section.rows.length > 0)
       .map(section => ({
