@@ -66,6 +66,22 @@ describe('opening the form', () => {
   });
 });
 
+test.each([
+  ['with a sum', null, false],
+  ['at a price for one', 215_00, true],
+])(
+  'a quantity told anew settles the sum of a purchase that was told %s: %s',
+  (_, price, isToldAnew) => {
+    const {open, material, buy} = openForm();
+    const tap = material({name: 'Кран', unit: 'шт'});
+    const read = {total: null, items: [{name: 'Кран', qty: 20, price, amount: 4300_00}]};
+    const told = {source: 'voice_llm', llm_raw: JSON.stringify(read)} as const;
+    const editId = buy(tap, 20, 215_00, null, told);
+    expect(open({editId, materialId: tap, qty: '10'})).toMatchObject({isToldAnew});
+    expect(open({editId, materialId: tap, qty: '10', returned: '10'}).isToldAnew).toBe(true);
+  },
+);
+
 test.each<[string, string, string, string[]]>([
   ['another card', 'paint', '3', ['«Краска», 3 л: в закупке «кг», на складе «л» - пересчитайте количество в л.']],
   ['another card, counted anew', 'paint', '4', []],

@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Quantity} from '#/domain';
 import {kopecksToInput, MONEY_TOLERANCE, nearestKopeck, totalQty} from '#/domain';
-import {atOnePrice} from '#/entry/receipt/paid-sum';
+import {atOnePrice, changesToldSum} from '#/entry/receipt/paid-sum';
 import {bookReceipt, expenseOf} from '#/entry/receipt/post-receipt';
 import {getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
@@ -128,13 +128,13 @@ function openedForEdit(
   told: PurchaseParams,
 ): OpenedPurchase {
   const {purchase, photos} = edited;
-  const isRead = purchase.source === 'receipt_llm';
   const known = atOnePrice(edited.items);
   const corrected = withFigures(known, told);
   const items = corrected?.items ?? known;
+  const hasSum = purchase.source === 'receipt_llm' || changesToldSum(purchase, known, items);
   return {
     edited,
-    isToldAnew: corrected !== null && (Boolean(told.returned) || !isRead),
+    isToldAnew: corrected !== null && (Boolean(told.returned) || !hasSum),
     kept: keptByShop(db, purchase, corrected?.cost ?? 0, Number(told.returned)),
     buyId: null,
     date: purchase.doc_date,

@@ -107,6 +107,23 @@ test.each<[string, string, number, number, boolean]>([
   expect(doubt?.paid).toBe(asked ? lineAmount(old, 420_00) + dear.price : undefined);
 });
 
+test.each<[string, object, number, boolean | undefined]>([
+  ['fewer', {price: null, amount: 4300_00}, 10, true],
+  ['more', {price: null, amount: 4300_00}, 25, false],
+  ['more, with the sum told for the whole', {price: null, amount: 0, total: 4300_00}, 25, false],
+  ['fewer at the price that he named for one', {price: 215_00, amount: 4300_00}, 10, undefined],
+  ['as many', {price: null, amount: 4300_00}, 20, undefined],
+])('taps that were told with a sum are asked about once they are %s', (_, told, qty, isLess) => {
+  const items = [{material_id: 'tap', qty: 20, price: 215_00}];
+  const read = {total: null, ...told, items: [{name: 'Кран', qty: 20, ...told}]};
+  const purchase = {total: 4300_00, source: 'voice_llm', llm_raw: JSON.stringify(read)};
+  const lines = [{...items[0]!, qty}];
+  const doubt = sumDoubt({purchase, items}, lines, atPaidSum(items, lines), []);
+  expect(doubt && [doubt.paid, doubt.isLess]).toEqual(
+    isLess === undefined ? null : [4300_00, isLess],
+  );
+});
+
 test('sacks that go over to the card in kilos still cost what was paid', () => {
   const tape = {material_id: 'tape', qty: 2, price: 150_00};
   const items = [{material_id: 'sack', qty: 6, price: 900_00}, tape];

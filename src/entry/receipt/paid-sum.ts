@@ -1,4 +1,5 @@
 import {printedTotal} from '#/assistant/audit/audited-purchases';
+import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
 import {
   formatRub,
@@ -12,6 +13,7 @@ import {
 import type {PurchaseItem} from '#/ledger/buying/purchases';
 import {isPartOf, RECOUNTED} from '#/ledger/buying/same-purchase';
 import type {Material} from '#/ledger/stock/materials';
+import {ReceiptResultSchema} from '#/server/formats/receipts';
 
 interface PricedLine {
   qty: Quantity;
@@ -147,6 +149,24 @@ function isRecounted(
 const isLowered = (before: readonly BoughtLine[], lines: readonly BoughtLine[]): boolean =>
   withOld(before, lines).every(({line, old}) => old && isPartOf(line.qty, old.qty));
 
+/** «Двадцать кранов за четыре триста» that are ten: he named what all of them cost, and no price for one. */
+export function changesToldSum(
+  {source, total, llm_raw}: SavedPurchase['purchase'],
+  before: readonly BoughtLine[],
+  lines: readonly BoughtLine[],
+): boolean {
+  const told = source === 'voice_llm' && ReceiptResultSchema.safeParse(storedJson(llm_raw)).data;
+  const unpriced = told ? told.items.filter(({price}) => !price) : [];
+  if (!told || unpriced.length === 0) return false;
+  const named = [told.total, ...unpriced.map(({amount}) => amount)];
+  return withOld(before, lines).some(
+    ({line, old = line}) =>
+      old.price > 0 &&
+      old.qty !== line.qty &&
+      (named.includes(amountOf(old)) || told.total === total),
+  );
+}
+
 interface SavedPurchase {
   items: readonly BoughtLine[];
   purchase: {total: Money; source: string; llm_raw: string | null};
@@ -161,20 +181,25 @@ interface SumDoubt {
   isLess: boolean;
 }
 
-/** What to ask about a corrected purchase: its new sum isn't the printed one, or without any its packs may be counted anew. */
+/**
+ * What to ask about a corrected purchase: its new sum isn't the printed one, or without any it isn't the one that he
+ * named, or its packs may be counted anew.
+ */
 export function sumDoubt(
-  {purchase: {total, source, llm_raw}, items}: SavedPurchase,
+  {purchase, items}: SavedPurchase,
   lines: readonly BoughtLine[],
   kept: readonly PricedLine[],
   cards: readonly Card[],
 ): SumDoubt | null {
+  const {total, source, llm_raw} = purchase;
   const [now, paid] = [lines, kept].map(own => sumKopecks(own.map(amountOf))) as [Money, Money];
   const whole = lines.length < items.length ? items : lines;
   const printed = source === 'receipt_llm' ? printedTotal(llm_raw, whole) : null;
   if (printed === null) {
-    if (!isRecounted(items, lines, cards)) return null;
+    const isToldSum = changesToldSum(purchase, items, lines);
+    if (!isToldSum && !isRecounted(items, lines, cards)) return null;
     const text = `Закупка стоила ${formatRub(paid)}, а теперь ${formatRub(now)}.`;
-    return {text, now, paid, isLess: false};
+    return {text, now, paid, isLess: isToldSum && isLowered(items, lines)};
   }
   const isPrinted = (sum: Money) => Math.abs(sum - printed) <= MONEY_TOLERANCE;
   // What a customer brings costs nothing.
