@@ -26,6 +26,8 @@ export interface WriteoffMaterial {
 export interface WriteoffLine {
   material_id: string;
   qty: Quantity;
+  /** A part that was put in while none lay there: customers buy mixers themselves. */
+  isPerhapsBrought?: boolean;
 }
 
 export interface WriteoffIssue {
@@ -36,6 +38,8 @@ export interface WriteoffIssue {
   /** The work to be corrected instead. */
   record?: string;
 }
+
+const PERHAPS_HIS = ' Если его привёз заказчик, отметьте в приходе «Материал заказчика».';
 
 /** Also where the work takes it: a digit too many in a norm is no missing receipt. */
 export const USED_LESS = 'если столько не ушло, исправьте количество или норму';
@@ -67,12 +71,15 @@ export function writeoffIssues(
     const found = elsewhereOf?.(material, qty);
     if (!found && material.unkept) return [];
     const isNeverBought = isUnpriced && !bought_for_nothing;
-    const isPerhapsBrought = isNeverBought && !material.brigade && !material.warehouse;
+    const isPutIn = lines.some(line => line.isPerhapsBrought && line.material_id === material_id);
+    const isPerhapsBrought =
+      own > 0 && (isNeverBought || isPutIn) && !material.brigade && !material.warehouse;
     const text = found
       ? foundText(material, qty, found)
       : isNeverBought
         ? unpricedText(material, isPerhapsBrought)
-        : shortText(material, qty, elsewhereOf !== undefined);
+        : shortText(material, qty, elsewhereOf !== undefined) +
+          (isPerhapsBrought ? PERHAPS_HIS : '');
     return [{material_id, text, ...(isPerhapsBrought && {isPerhapsBrought})}];
   });
 }
@@ -82,9 +89,7 @@ function awaitedText({name}: WriteoffMaterial): string {
 }
 
 function unpricedText({name}: WriteoffMaterial, isPerhapsBrought: boolean): string {
-  const his = isPerhapsBrought
-    ? ' Если его привёз заказчик, отметьте в приходе «Материал заказчика».'
-    : '';
+  const his = isPerhapsBrought ? PERHAPS_HIS : '';
   return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽, пока не внесёте чек или приход.${his}`;
 }
 

@@ -152,10 +152,9 @@ function usedQty(line: VoiceWriteoffLine): Quantity | null {
 /** As far as it can be written off. */
 export function usedMaterial(draft: Pick<VoiceConfirmDraft, 'writeoffs'>) {
   return writtenOff(draft).flatMap(line => {
+    const {key, material_id, room, isLacking: isPerhapsBrought} = line;
     const qty = usedQty(line);
-    return line.material_id && qty !== null
-      ? {key: line.key, material_id: line.material_id, room: line.room, qty}
-      : [];
+    return material_id && qty !== null ? {key, material_id, room, qty, isPerhapsBrought} : [];
   });
 }
 

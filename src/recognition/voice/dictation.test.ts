@@ -305,6 +305,22 @@ test.each([
   expect(shown()).toEqual(taken);
 });
 
+test('a mixer that he has put in may be the customer’s, though the last one was bought and used up', () => {
+  const {db, deps, house, garage, socket, material, buy, dictate} = openToldDays();
+  const mixer = material({name: 'Смеситель', unit: 'шт'});
+  buy(mixer, 1, 4300_00, garage);
+  createManualWriteoff(db, {material_id: mixer, qty: 1, object_id: garage}, deps);
+  const used: Told = [[mixer, 1, {unit: 'шт', reason: 'поставил'}]];
+  const {start} = dictate(`${TODAY}T15:00:00.000Z`, [[socket, 1]], used)();
+  expect(start.writeoffs).toMatchObject([{include: false, isLacking: true, material_id: mixer}]);
+  const draft = {...start, writeoffs: start.writeoffs.map(line => ({...line, include: true}))};
+  const issues = () => previewWriteoffs(db, house, listMaterials(db), draft, TODAY).issues;
+  expect(issues()).toMatchObject([{isPerhapsBrought: true}]);
+  expect(issues()[0]!.text).toMatch(/списываете 1 .* Если его привёз заказчик/);
+  bringByCustomer(db, house, draft, mixer, TODAY, deps);
+  expect(issues()).toEqual([]);
+});
+
 test('sockets that he has put in are written off before their receipt is booked, if he told of buying them', () => {
   const {socket, material, dictate} = openToldDays();
   const card = material({name: 'Розетка', unit: 'шт'});

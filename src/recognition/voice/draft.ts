@@ -274,9 +274,9 @@ export function recognisedDraft(
     const meant = named[key] ?? (named.includes(only) ? null : only);
     const isPutIn = !used.is_correction && /^постав/i.test(reason);
     const there = isPutIn && inStock?.({...inPieces(used), name: material_name}, meant);
-    // «Четырнадцать розеток поставил»: they may be the customer's, unless he has bought such, be it that morning.
+    // «Четырнадцать розеток поставил»: they may be the customer's, unless he has some, or bought such that morning.
     const isBought = bought.some(({name}) => namesThing(material_name, name));
-    const isLacking = isPutIn && !there && !(isBought ? meant : named[key]?.avg_price);
+    const isLacking = isPutIn && !there && !(isBought ? meant : (named[key]?.stock_qty ?? 0) > 0);
     const card = there || meant;
     const counted = (said: Counted) => (card ? countedOn(card, said, () => packOf(card.id)) : said);
     const was = used.was_qty ? counted({...used, qty: used.was_qty}).qty : null;
