@@ -117,6 +117,7 @@ it('asks about a bill that went to a messenger until it is answered', async () =
   await startApp();
   await open(address);
   await press('button', 'Отправить PDF');
+  await press('button', 'Всё верно');
   expect(question()).toBeNull();
   endApp();
   expect((await startApp()).getPathname()).toBe(address);
