@@ -3,7 +3,7 @@ import {rehearse} from '#/db/immediately';
 import {mapById} from '#/domain';
 import {returnedMaterial} from '#/entry/output/output-writeoffs';
 import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
-import {returnedBefore} from '#/ledger/money/returned-goods';
+import {perhapsReturned} from '#/ledger/money/returned-goods';
 import {perhapsPutIn} from '#/ledger/output/put-in';
 import {takenByWork} from '#/ledger/output/spent-without-work';
 import type {Material} from '#/ledger/stock/materials';
@@ -38,7 +38,7 @@ export function useStockAt(
   const byWork = place && (day || isLying) ? takenByWork(db, place, day, byId, lines) : [];
   const isCorrection = day && place === null;
   const putIn = isCorrection ? [...usedByOther(db, lines), ...perhapsPutIn(db, day, lines)] : [];
-  const gone = isCorrection ? returnedBefore(db, day, lines) : [];
+  const gone = isCorrection ? perhapsReturned(db, day, lines) : [];
   const warnings = [
     ...[...(day ? packDoubts(db, lines) : []), ...byWork, ...putIn, ...gone].map(
       issue => issue.text,

@@ -22,7 +22,7 @@ import {buyItems, materials, purchaseItems, purchases} from '#/db/schema/ledger'
 import {brigadeMaterials} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {MaterialQty, Quantity} from '#/domain';
-import {countsAs, groupBy, isAboutSame, roundQty, totalQty} from '#/domain';
+import {countsAs, isAboutSame, roundQty, summedQty, totalQty} from '#/domain';
 import {timeOfTouch} from '#/ledger/trash/versions';
 import {BY_DAY, buyRows, cardWanted, isOpen, setBuyDone} from './buy-list';
 import type {PurchaseLine} from './purchases';
@@ -71,9 +71,7 @@ export function closeBuyByHandover(
   deps: ServiceDeps,
 ): void {
   const handover = {id: null, is_customer_supplied: true, object_id};
-  const given = new Map(
-    [...groupBy(lines, line => line.material_id)].map(([card, same]) => [card, totalQty(same)]),
-  );
+  const given = summedQty(lines.map(line => [line.material_id, line.qty]));
   // What the owner gives has cards of its own, and a card of the crew's says no more than its name.
   const card = eq(brigadeMaterials.material_id, buyItems.material_id);
   const isNamed = notExists(tx.select().from(brigadeMaterials).where(card));

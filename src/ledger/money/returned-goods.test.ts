@@ -4,7 +4,7 @@ import {openBooks} from '../../../tests/books/books';
 import {editBooks} from '../../../tests/books/edited-books';
 import type {CashInput} from './cash';
 import {createCashOp} from './cash';
-import {incomeFor, isPerhapsOfShop, loweredBy, returnedBefore} from './returned-goods';
+import {incomeFor, isPerhapsOfShop, loweredBy, perhapsReturned} from './returned-goods';
 
 const INCOME: CashInput = {kind: 'in', category: 'other', amount: 2100_00, op_date: '2026-03-14'};
 
@@ -54,7 +54,7 @@ test.each<[string, number, (books: Books) => void, string?]>([
   const books = bought();
   act(books);
   const lines = [{material_id: books.cable, qty: 5}];
-  expect(returnedBefore(books.db, day, lines)).toHaveLength(doubts);
+  expect(perhapsReturned(books.db, day, lines)).toHaveLength(doubts);
 });
 
 test.each<[string, boolean, Partial<CashInput>]>([

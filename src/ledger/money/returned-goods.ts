@@ -116,7 +116,7 @@ function corrected(db: Database, materialId: string, which: SQL | undefined) {
 }
 
 /** Names the purchase that was lowered lately by just as much as the warehouse is to be corrected by. */
-export function returnedBefore(
+export function perhapsReturned(
   db: Database,
   day: string,
   lines: readonly WriteoffLine[],

@@ -68,7 +68,7 @@ export const askedText = ({sum, paidSince}: AskedRest): string =>
   paidSince > 0 ? `${formatRub(sum)} (с тех пор оплачено ${formatRub(paidSince)})` : formatRub(sum);
 
 /** What is wrong with the version that the customer has. */
-export const earlierVersionNote = ({asked}: Pick<ReportPayment, 'asked'>): string =>
+const earlierVersionNote = ({asked}: Pick<ReportPayment, 'asked'>): string =>
   asked === undefined
     ? 'изменён после отправки'
     : `у заказчика указано к оплате ${askedText(asked)}`;

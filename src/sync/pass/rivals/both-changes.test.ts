@@ -275,6 +275,17 @@ const CASES: [Act, Act, Partial<Story>][] = [
   ['the name', 'the unit', {card: ['Сифон латунный', 'упак']}],
 ];
 
+/** The phone has made its correction an hour before the desk. */
+async function correctedByBoth(onPhone: Act, onDesk: Act) {
+  const {acts, ...opened} = await openDevices();
+  const {phone, desk} = opened.devices;
+  phone.deps.at('2026-05-04T10:00:00.000Z');
+  acts[onPhone](phone);
+  desk.deps.at('2026-05-04T11:00:00.000Z');
+  acts[onDesk](desk);
+  return opened;
+}
+
 describe.each([
   ['phone', 'desk'],
   ['desk', 'phone'],
@@ -284,11 +295,7 @@ describe.each([
   )(
     'the phone corrects %s, an hour later the desk %s: both stand',
     async (onPhone, onDesk, outcome) => {
-      const {devices, acts, story} = await openDevices();
-      devices.phone.deps.at('2026-05-04T10:00:00.000Z');
-      acts[onPhone](devices.phone);
-      devices.desk.deps.at('2026-05-04T11:00:00.000Z');
-      acts[onDesk](devices.desk);
+      const {devices, story} = await correctedByBoth(onPhone, onDesk);
       for (const name of [first, second, first, second]) {
         expect(await devices[name].sync()).toMatchObject({kind: 'done', result: {pending: 0}});
       }
@@ -317,11 +324,7 @@ describe.each([
   ])(
     'the phone corrects %s, the desk %s, and a week of other records comes with it: both stand',
     async (onPhone, onDesk, outcome) => {
-      const {devices, acts, story, wishes} = await openDevices();
-      devices.phone.deps.at('2026-05-04T10:00:00.000Z');
-      acts[onPhone](devices.phone);
-      devices.desk.deps.at('2026-05-04T11:00:00.000Z');
-      acts[onDesk](devices.desk);
+      const {devices, story, wishes} = await correctedByBoth(onPhone, onDesk);
       wishes(devices[first], 1000);
       await devices[first].sync();
       for (const name of [second, first, second]) {
@@ -345,11 +348,7 @@ describe.each([
   ])(
     'the phone corrects %s, the desk %s: the later one stands, and the owner is told',
     async (onPhone, onDesk) => {
-      const {devices, acts, story} = await openDevices();
-      devices.phone.deps.at('2026-05-04T10:00:00.000Z');
-      acts[onPhone](devices.phone);
-      devices.desk.deps.at('2026-05-04T11:00:00.000Z');
-      acts[onDesk](devices.desk);
+      const {devices, story} = await correctedByBoth(onPhone, onDesk);
       for (const name of [first, second, first]) {
         expect(await devices[name].sync()).toMatchObject({kind: 'done', result: {pending: 0}});
       }
@@ -364,11 +363,7 @@ describe.each([
   ])(
     'the phone corrects %s, the desk %s: it costs what it does there, and the owner is told',
     async (onPhone, onDesk, told) => {
-      const {devices, acts, story} = await openDevices();
-      devices.phone.deps.at('2026-05-04T10:00:00.000Z');
-      acts[onPhone](devices.phone);
-      devices.desk.deps.at('2026-05-04T11:00:00.000Z');
-      acts[onDesk](devices.desk);
+      const {devices, story} = await correctedByBoth(onPhone, onDesk);
       for (const name of [first, second, first, second]) {
         expect(await devices[name].sync()).toMatchObject({kind: 'done', result: {pending: 0}});
       }
