@@ -71,6 +71,15 @@ test('a date is mended where it is wrong, or picked', async ({page}) => {
 });
 
 test('a photo is kept, looked at and deleted', async ({page}) => {
+  // As on a busy machine: what is drawn learns its size late.
+  await page.addInitScript(() => {
+    const {ResizeObserver: Prompt} = window;
+    window.ResizeObserver = class extends Prompt {
+      constructor(tell: ResizeObserverCallback) {
+        super((...sizes) => setTimeout(() => tell(...sizes), 200));
+      }
+    };
+  });
   await show(page, 'photos');
   const chosen = page.waitForEvent('filechooser');
   await button(page, 'Из галереи').click();

@@ -1,4 +1,4 @@
-import {useEffect, useRef, useState} from 'react';
+import {useEffect, useLayoutEffect, useRef, useState} from 'react';
 import {FlatList, Modal, StyleSheet, Text, View} from 'react-native';
 import {GestureHandlerRootView} from 'react-native-gesture-handler';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
@@ -44,11 +44,13 @@ function OpenViewer({uris, index, onClose, onDelete}: PhotoViewerProps & {index:
 
   useBackCloses(onClose);
   useEffect(() => setZoomed(false), [shown, count]);
-  // The pages get another width when the phone turns, and the last one may be deleted.
-  useEffect(() => {
+  const isLaidOut = height > 0;
+  // A browser's list would show, and let zoom, its first page before it turns to this one. The pages
+  // get another width when the phone turns, and the last one may be deleted.
+  useLayoutEffect(() => {
     pages.current?.scrollToOffset({offset: shown * width, animated: false});
     // eslint-disable-next-line react-hooks/exhaustive-deps -- a swipe scrolls by itself
-  }, [width, count]);
+  }, [isLaidOut, width, count]);
 
   const share = () => {
     shareFile(uris[shown]!, {type: 'image/jpeg', title: 'Фото'}).catch(showError);
@@ -92,7 +94,7 @@ function OpenViewer({uris, index, onClose, onDelete}: PhotoViewerProps & {index:
               style={styles.photos}
               onLayout={event => setHeight(Math.floor(event.nativeEvent.layout.height))}
             >
-              {height > 0 && (
+              {isLaidOut && (
                 <FlatList
                   ref={pages}
                   data={uris}
@@ -122,8 +124,8 @@ function OpenViewer({uris, index, onClose, onDelete}: PhotoViewerProps & {index:
                 {color: palette.inkMuted, minHeight: 2 * type.small.lineHeight},
               ]}
             >
-              {count > 1 && `${shown + 1} из ${count} · `}
-              {hint}
+              {/* It asks for a touch, which a photo without its place yet would not take. */}
+              {isLaidOut && (count > 1 ? `${shown + 1} из ${count} · ${hint}` : hint)}
             </Text>
             <View style={styles.actions}>
               <Action icon="share-2" label="Поделиться" onPress={share} />
