@@ -39,6 +39,8 @@ export interface ReportPayment {
   told?: Money;
   /** What that text asks for, where another bill or a corrected payment leaves something else to pay. */
   asked?: AskedRest;
+  /** It was lowered since it went out, and he hasn't paid what his version asks for. */
+  asksMore?: boolean;
 }
 
 export interface AskedRest {
@@ -59,6 +61,14 @@ const isCounted = and(
 
 /** Another device may have sent it anew since its words were stored. */
 const isOfThisVersion = sql`json_extract(${reports.sent_words}, '$.sent_at') = ${reports.sent_at}`;
+
+/** What the version that the customer has bills; null where nothing is known of it. */
+const billedToHim = sql<Money | null>`case
+  when ${reports.edited_at} is null then ${reports.total_billed}
+  when ${isOfThisVersion} then ${reports.sent_words} ->> 'billed' end`;
+
+export const billedToCustomer = (db: Database, id: string): Money | null =>
+  db.select({billed: billedToHim}).from(reports).where(eq(reports.id, id)).get()!.billed;
 
 /** When the report last took its present form: of two that share a day, the later one counts. */
 const lastSent = sql<string>`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
@@ -144,6 +154,7 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
       edited_at: reports.edited_at,
       accepted_at: reports.accepted_at,
       billed: reports.total_billed,
+      toHim: billedToHim,
     })
     .from(reports)
     .where(and(isOneOf(reports.object_id, objectIds), isNull(reports.deleted_at)))
@@ -152,12 +163,17 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
   const paid = paidBills(db, countedReportsByObject(db, objectIds));
   const unheard = reportsOfEarlierAccounts(db, objectIds);
   return new Map(
-    rows.map(({id, sent_at, edited_at, accepted_at, billed}): [string, ReportPayment] => {
-      const {sum: covered, at, last, told, since} = paid.get(id) ?? UNPAID;
+    rows.map(({id, sent_at, edited_at, accepted_at, billed, toHim}): [string, ReportPayment] => {
+      const {sum: covered, at, last, offered, told, since} = paid.get(id) ?? UNPAID;
       const isAhead = covered > 0 && sent_at !== null && at < sent_at;
       const isPaid = covered > 0 && isRounding(billed - covered);
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
-      const marks = {...(unheard.has(id) && {unheard: true}), ...(isAhead && {isAhead})};
+      const asksMore = edited_at !== null && isWorthReminding((toHim ?? 0) - offered);
+      const marks = {
+        ...(unheard.has(id) && {unheard: true}),
+        ...(isAhead && {isAhead}),
+        ...(asksMore && {asksMore}),
+      };
       const paidWith = last > covered && {withOthers: last};
       const isOther = isWorthReminding(Math.abs(covered - since - told));
       const rest = {sum: kopecks(billed - told), paidSince: since};
@@ -226,13 +242,15 @@ interface Paid {
   at: string;
   /** What that payment came to, with what it paid of other bills. */
   last: Money;
+  /** What he would have paid of it, had it been larger. */
+  offered: Money;
   /** What the text that went out with the bill says of it. */
   told: Money;
   /** What was entered after that. */
   since: Money;
 }
 
-const UNPAID: Paid = {sum: 0, at: '', last: 0, told: 0, since: 0};
+const UNPAID: Paid = {sum: 0, at: '', last: 0, offered: 0, told: 0, since: 0};
 
 /** What the customers have paid of each bill in force, by its id. */
 function paidBills(
@@ -323,7 +341,8 @@ function allocatePayments(
       if (isRounding(left) || rest < 0 || isRounding(rest)) continue;
       const share = Math.min(left, rest);
       const since = before.since + (at > bill.owedSince ? share : 0);
-      paid.set(bill.id, {...before, sum: before.sum + share, at, last: amount, since});
+      const offered = before.sum + left;
+      paid.set(bill.id, {...before, sum: before.sum + share, at, last: amount, offered, since});
       left -= share;
     }
   }
@@ -355,7 +374,7 @@ export function holdsEarlierVersion(
   payment?: ReportPayment | null,
 ): boolean {
   if (payment?.status === 'draft' || format === 'verbal') return false;
-  if (payment && isAllButPaid(payment) && !payment.isAhead) return false;
+  if (payment && isAllButPaid(payment) && !payment.isAhead && !payment.asksMore) return false;
   if (edited_at === null) return payment?.asked !== undefined;
   // A link goes on showing what it was made for.
   return link_id !== null || accepted_at === null || accepted_at <= edited_at;

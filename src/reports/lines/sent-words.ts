@@ -25,16 +25,17 @@ export function reportParties(
 
 /**
  * What the row of a report keeps of the version before: whether the customer had agreed to it, as its prices stay
- * settled until he accepts this one, and what he has written; and what this one tells him that he has `paid`. Another
- * device may have sent it anew since `sent_at`.
+ * settled until he accepts this one, and what he has written; and what this one tells him that he has `paid`, and has
+ * `billed` before it was changed without being sent anew. Another device may have sent it anew since `sent_at`.
  */
 export function wordsToStore(
   db: Database,
   report: typeof reports.$inferSelect,
   sent_at: string,
   paid?: Money,
+  billed?: Money | null,
 ): string {
   const {id, object_id} = report;
   const had_agreed = report.sent_at !== null && hasAgreedTo(db, object_id, id);
-  return JSON.stringify({sent_at, had_agreed, comments: earlierComments(report), paid});
+  return JSON.stringify({sent_at, had_agreed, comments: earlierComments(report), paid, billed});
 }

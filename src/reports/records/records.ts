@@ -15,11 +15,12 @@ import {
   formatPeriod,
   isIsoDate,
   isNamedOnBill,
+  kopecks,
   localDay,
   toIsoDate,
   visibleLines,
 } from '#/domain';
-import {reportPayments} from '#/ledger/bills/billing';
+import {billedToCustomer, reportPayments} from '#/ledger/bills/billing';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
@@ -406,25 +407,29 @@ export function isCopy(db: Database, id: string, lines: readonly ReadLine[]): bo
   return isHeld(liveReport(db, id)) && billedText(lines) === storedText(db, id);
 }
 
-/** The customer's debt follows at once; he still holds the version before, unless it reads the same. */
+/**
+ * The customer's debt follows at once; he still holds the version before, unless it reads the same. He knows that he was
+ * `letOff` a part of it.
+ */
 export function saveSentEdits(
   db: Database,
   id: string,
   lines: readonly ReportLine[],
   deps: ServiceDeps,
-  readAt = deps.now(),
+  {readAt = deps.now(), letOff = 0}: {readAt?: string; letOff?: Money} = {},
 ): void {
   db.transaction(tx => {
     const report = liveReport(tx, id);
     const {sent_at} = report;
     if (sent_at === null) throw new DomainError('Это черновик - он сохраняется сам');
     const before = storedText(tx, id);
+    const billed = billedToCustomer(tx, id);
     const known = withExpenses(tx, report, periodOf(report), lines, readAt);
     const totals = writeLines(tx, id, known, deps);
     const isOther = storedText(tx, id) !== before;
     const words = () => {
       const {told} = reportPayments(tx, report.object_id).get(id)!;
-      return wordsToStore(tx, report, sent_at, told);
+      return wordsToStore(tx, report, sent_at, told, billed && kopecks(billed - letOff));
     };
     const edit = isOther && {edited_at: readAt, sent_words: words()};
     saveReport(tx, id, {...totals, ...edit}, deps);

@@ -240,8 +240,9 @@ export function withdrawReport(db: Database, id: string, deps: ServiceDeps): num
 /** What the customer was let off a bill is a discount on it. */
 export function forgiveRest(db: Database, id: string, deps: ServiceDeps): void {
   const {billed, paid} = reportPayments(db, liveReport(db, id).object_id).get(id)!;
-  const discount = extraLine('Скидка', 'усл', 1, kopecks(paid - billed));
-  if (paid < billed) saveSentEdits(db, id, [...storedLines(db, id), discount], deps);
+  const letOff = kopecks(billed - paid);
+  const discount = extraLine('Скидка', 'усл', 1, -letOff);
+  if (letOff > 0) saveSentEdits(db, id, [...storedLines(db, id), discount], deps, {letOff});
 }
 
 /** For reports to the owner of a crew object, which the crew's engine sends and he answers. */

@@ -15,7 +15,7 @@ import {openReportBooks} from '../../../tests/books/report-books';
 import {quietScreen} from '../../../tests/books/report-screen';
 import type {SendingSteps} from './sender';
 import {reportSender} from './sender';
-import {sendReport} from './sent-reports';
+import {forgiveRest, sendReport} from './sent-reports';
 
 /** Floor at 450 ₽ a m², from the first of April on. */
 function openFloor() {
@@ -334,5 +334,43 @@ describe('what the customer reads in his bills is what he owes, or the one that 
     deps.at('2026-04-03T09:00:00.000Z');
     updateCashOp(db, corrected, payment(40_000_00), deps);
     expect(toMend()).toEqual([expect.stringContaining('указано 0 ₽, а осталось 5 000 ₽')]);
+  });
+});
+
+describe('a bill that is lowered to what he has paid of it', () => {
+  const lowered = (paid: number, qty: number) => {
+    const books = openFloor();
+    const {db, deps, site, pay, bill, correctWork} = books;
+    const {id, output} = bill(20, '2026-04-01');
+    deps.at('2026-04-02T09:00:00.000Z');
+    pay(paid);
+    correctWork(output, qty);
+    saveSentEdits(db, id, draftToStore(db, liveReport(db, id)), deps);
+    expect(reportPayments(db, site).get(id)!.status).toBe('paid');
+    return {...books, id};
+  };
+  const OLD_VERSION = [expect.stringContaining('отправьте новую')];
+
+  it('asks for a new version while his asks for more', () => {
+    const {db, deps, site, toMend, send, id} = lowered(7_200_00, 16);
+    expect(toMend()).toEqual(OLD_VERSION);
+    deps.at('2026-04-03T09:00:00.000Z');
+    const desk = openReportDesk(db, {objectId: site, id}, deps, quietScreen());
+    desk.tell({type: 'paymentNamed'});
+    send(id);
+    expect(toMend()).toEqual([]);
+  });
+
+  it('asks for none once he has paid what his asks for', () => {
+    expect(lowered(9_000_00, 16).toMend()).toEqual([]);
+  });
+
+  it('asks for none when he was let off the rest', () => {
+    const {db, deps, pay, bill, toMend} = openFloor();
+    const {id} = bill(20, '2026-04-01');
+    deps.at('2026-04-02T09:00:00.000Z');
+    pay(8_500_00);
+    forgiveRest(db, id, deps);
+    expect(toMend()).toEqual([]);
   });
 });

@@ -152,7 +152,7 @@ export function openReportDesk(
       case 'saveDraft':
         return save(() => saveDraft(db, id, task, deps));
       case 'saveEdits':
-        save(() => saveSentEdits(db, id, task.lines, deps, read.at));
+        save(() => saveSentEdits(db, id, task.lines, deps, {readAt: read.at}));
         return screen.closeLinks();
       case 'storeMarkup': {
         const {section, percent} = task;
