@@ -47,6 +47,18 @@ export function cardMeant<Material extends CalledAlso & {id: string}>(
   return confidence === 1 ? material : null;
 }
 
+/** A line of a paper or a telling, with the card that it may mean. */
+export interface NamedGoods {
+  name: string;
+  material_match: string | null;
+}
+
+/** Whether two lines may speak of the same material: two cards are never one, however alike their names are. */
+export const areSameGoods = (one: NamedGoods, other: NamedGoods): boolean =>
+  one.material_match && other.material_match
+    ? one.material_match === other.material_match
+    : matchMaterial(one.name, [other]).material !== null;
+
 const MOST_CANDIDATES = 5;
 const COMPARED_LETTERS = 4;
 

@@ -8,6 +8,7 @@ import {aboutSum, isAboutSum} from '#/domain';
 import {purchasesWithLines} from '#/ledger/buying/booked-before';
 import {boughtMaterials} from '#/ledger/buying/same-purchase';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
+import type {NamedGoods} from '#/recognition/matching';
 
 const THOUSAND = 1000_00;
 
@@ -90,27 +91,20 @@ function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[]
   );
 }
 
-export interface Goods {
-  names: string;
-  /** Of the materials that are known. */
-  cards: readonly (string | null)[];
-}
-
 /** What it was spent on, as far as the books know. */
-export function spentOn(db: Database, {purchase_id = null, note = '', parts}: Entered): Goods {
+export function spentOn(db: Database, {purchase_id = null, note, parts}: Entered): NamedGoods[] {
   const isBought = and(
     eq(purchaseItems.purchase_id, purchase_id ?? ''),
     parts && isOneOf(purchaseItems.material_id, parts),
     isNull(purchaseItems.deleted_at),
   );
   const bought = db
-    .select({id: materials.id, name: materials.name})
+    .select({name: materials.name, material_match: materials.id})
     .from(purchaseItems)
     .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
     .where(isBought)
     .all();
-  const names = [note, ...bought.map(({name}) => name)].join(' ');
-  return {names, cards: bought.map(({id}) => id)};
+  return note ? [{name: note, material_match: null}, ...bought] : bought;
 }
 
 /** From which the purchase was read, if it was told. */

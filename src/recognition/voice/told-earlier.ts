@@ -4,7 +4,8 @@ import {capturedOn, jobContext, jobDraft, jobResult, waitingDays} from '#/ledger
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {leftToEnter} from '#/ledger/output/draft-pool';
 import {listOutputs} from '#/ledger/output/outputs';
-import {matchMaterial} from '#/recognition/matching';
+import type {NamedGoods} from '#/recognition/matching';
+import {areSameGoods} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
@@ -15,11 +16,6 @@ import {cardOf, correctedQty, everywhere} from './told-so-far';
 import type {VoiceConfirmDraft} from './draft';
 import {isConfirmDraft} from './draft';
 import {toldMoney} from './told-money';
-
-interface Goods {
-  name: string;
-  material_match: string | null;
-}
 
 /** What he corrects, repeats, adds to, sums up or has put in here was told before, and is to be booked first. */
 export function toldFirst(
@@ -96,19 +92,13 @@ export function meantAgain(db: Database, dictation: Dictation) {
 }
 
 /** The first telling or paper of such goods that comes before this one and isn't booked yet. */
-export function boughtBefore(
-  db: Database,
-  {name, material_match: id}: Goods,
-  toldAt: string,
-): Job | undefined {
-  const isIt = (one: Goods) =>
-    id && one.material_match
-      ? id === one.material_match
-      : matchMaterial(name, [one]).material !== null;
-  return waitingBefore(db, toldAt).find(job => goodsOf(db, job).some(isIt));
+export function boughtBefore(db: Database, goods: NamedGoods, toldAt: string): Job | undefined {
+  return waitingBefore(db, toldAt).find(job =>
+    goodsOf(db, job).some(one => areSameGoods(goods, one)),
+  );
 }
 
-function goodsOf(db: Database, job: Job): Goods[] {
+function goodsOf(db: Database, job: Job): NamedGoods[] {
   const answer = jobResult(job);
   if (job.kind !== 'voice_output') return ReceiptResultSchema.safeParse(answer).data?.items ?? [];
   const {data: day} = VoiceOutputResultSchema.safeParse(answer);

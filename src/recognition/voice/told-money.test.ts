@@ -609,6 +609,41 @@ test.each([
   },
 );
 
+test.each([
+  ['Труба канализационная 50 мм', false],
+  ['Труба ППР 20 мм', true],
+])('a told pipe without a price is what the receipt of «%s» has: %s', (name, isIt) => {
+  const {db, deps, material, buy} = openBooks();
+  const pipes = ['Труба канализационная 50 мм', 'Труба ППР 20 мм'].map(name => material({name}));
+  const words = 'трубы полипропиленовой взял десять метров';
+  const items = [{name: 'Труба ППР 20 мм', material_match: pipes[1]}];
+  const known = () => {
+    const told = answered({bought: [{words, items}]});
+    const [{entered, waiting}] = toldMoney(db, told, 'bought', ON_SITE, {}) as [ToldEntry];
+    return [Boolean(waiting), Boolean(entered)];
+  };
+  deps.at(`${DAY}T12:00:00.000Z`);
+  const id = enqueueJob(db, {payload_uri: 'a.jpg', context: RECEIPT_JOB}, deps);
+  takeJob(db, id, 0);
+  const material_match = pipes[Number(isIt)]!;
+  const line = {...receiptItem({name, qty: 4, price: 150_00}), material_match};
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, items: [line]})});
+  expect(known()).toEqual([isIt, false]);
+  discardJob(db, id, deps);
+  buy(material_match, 4, 150_00, null, {doc_date: DAY});
+  expect(known()).toEqual([false, isIt]);
+});
+
+test('a purchase that was read from his words is known though he chose another card', () => {
+  const {db, material, buy} = openBooks();
+  const [meant, chosen] = ['Труба ППР 20 мм', 'Труба PEX 16'].map(name => material({name}));
+  const words = 'трубы взял десять метров';
+  const llm_raw = JSON.stringify({...RECEIPT, transcript: words});
+  const id = buy(chosen!, 10, 110_00, null, {doc_date: DAY, llm_raw});
+  const bought = [{words, items: [{name: 'Труба ППР 20 мм', material_match: meant}]}];
+  expect(toldMoney(db, answered({bought}), 'bought', ON_SITE, {})).toMatchObject([{entered: {id}}]);
+});
+
 test.each<[string, ToldSum, boolean]>([
   ['by its sum', {words: 'взял в Петровиче на две триста', sum: 2300_00}, true],
   ['by its goods', {words: 'взял диф'}, true],

@@ -34,10 +34,11 @@ import type {BuildingObject} from '#/ledger/objects/objects';
 import {receivedByObject} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
 import {allSites} from '#/ledger/output/told-site';
-import {namesThing} from '#/recognition/matching';
+import type {NamedGoods} from '#/recognition/matching';
+import {areSameGoods, namesThing} from '#/recognition/matching';
 import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import type {Entered, Goods} from './entered-money';
+import type {Entered} from './entered-money';
 import {paymentsOf, spentOn, spentOrBought, wordsOf} from './entered-money';
 import {isUnknownPayer, siteOfMoney} from './other-object';
 
@@ -144,14 +145,13 @@ const isDropped = (db: Database, since: string, {words}: ToldSum) =>
   );
 
 /** With a sum one of the goods tells enough, without it each has to be there. */
-function isSpentOn({words, sum, items = []}: ToldSum, {names, cards}: Goods): boolean {
-  const isThere = (part: string) => namesThing(part, names);
-  const named = words.split(/,|\sи\s/).map(isThere);
-  // Painters call plaster «ротбанд».
-  const known = items.map(({name, material_match: id}) =>
-    id ? cards.includes(id) : isThere(name),
-  );
-  return [named, known].some(goods => goods.includes(true) && (sum || !goods.includes(false)));
+function isSpentOn({words, sum, items = []}: ToldSum, goods: readonly NamedGoods[]): boolean {
+  const names = goods.map(({name}) => name).join(' ');
+  const named = words.split(/,|\sи\s/).map(part => namesThing(part, names));
+  // Painters call plaster «ротбанд», and a plumber's «трубы» may be any.
+  const known = items.map(line => goods.some(one => areSameGoods(line, one)));
+  if (sum) return [...named, ...known].includes(true);
+  return !(known.length > 0 ? known : named).includes(false);
 }
 
 /** «Труба была не Виктору, а Тамаре» is no purchase of its own. */
@@ -183,10 +183,7 @@ function waitingPurchase(
     // As much was told for another object. A paper may have been photographed on any.
     const place = !isSame && isTold && jobContext(job)?.object_id;
     if (place && place !== site?.id) return false;
-    if (!told.sum) {
-      const names = data.items.map(({name}) => name).join(' ');
-      return isSame || isSpentOn(told, {names, cards: data.items.map(line => line.material_match)});
-    }
+    if (!told.sum) return isSame || isSpentOn(told, data.items);
     const total = data.total ?? sumKopecks(data.items.map(({amount}) => amount));
     return isAboutSum(total, told.sum);
   });
@@ -339,13 +336,13 @@ export function toldMoney(
     // Who corrects a sum may have gone on to another object.
     const isMisplaced = (found: Entered) =>
       Boolean((one.site || !isWrong) && found.object_id) &&
-      siteOfMoney(db, told, one, {id: objectId})?.id !== found.object_id &&
-      wordsOf(db, found) !== one.words;
+      siteOfMoney(db, told, one, {id: objectId})?.id !== found.object_id;
     const isSure = (found: Entered) => {
       if (crew) return isPayoutTo(db, crew, found);
       const isSpent = told === 'bought' || one.is_expense;
       return isSpent
-        ? !isMisplaced(found) && isSpentOn(one, spentOn(db, found))
+        ? wordsOf(db, found) === one.words ||
+            (!isMisplaced(found) && isSpentOn(one, spentOn(db, found)))
         : isPaidBy(db, one, objectId, sites, found.object_id) && (isWrong || !isToldAnew(found));
     };
     // Others pay the same round sum, and his own may not be in the books yet.
