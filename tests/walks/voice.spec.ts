@@ -555,6 +555,23 @@ test('a payment goes to the object on which the user leaves the day, though he h
     .toEqual([['Дом']]);
 });
 
+test('work that is told instead of a wrong one can go where that stands, though another object is chosen', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSiteAndGarage(page);
+  const [wrong, right] = heard.items;
+  const items = [{...wrong, qty: 0, is_correction: true}, right];
+  const told = {...heard, site: 'в гараже', items, writeoffs: [], buys: []};
+  standIn.model.script('voice_output', told);
+  await button(page, 'Надиктовать выработку').click();
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await dictate(page);
+  await button(page, 'Провести выработку').click();
+  await answer(page, 'На том ли объекте?', 'Перенести на «Гараж»');
+  await expect(page.getByRole('radio', {name: 'Гараж'})).toBeChecked();
+});
+
 test('who enters a payment later has booked the day, and finds the payment waiting', async ({
   page,
   standIn,

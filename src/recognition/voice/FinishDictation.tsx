@@ -190,8 +190,7 @@ export function FinishDictation({
       'На том ли объекте?',
       siteDoubt && hasUnbooked(draft) ? [siteDoubt.text] : [],
       {text: 'Оставить здесь', onPress: siteDoubt ? leaveHere : () => askAboutMoney()},
-      // A correction may be all that he told of the other one.
-      siteDoubt && !draft.items.some(line => line.corrects) ? waysTo(siteDoubt.buttons) : {},
+      siteDoubt ? waysTo(siteDoubt.buttons) : {},
     );
   // Of a payment and a purchase, one may be in the books already.
   const askAboutMoney = ([first, ...others] = left): void => {
