@@ -67,7 +67,10 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const entity = told?.by_hand ? 'writeoffs' : 'outputs';
   const refusal = useCrewRefusal(told ? {entity, id: told.id} : null, null);
   const open = refusal ? undefined : told;
-  const [along] = useDbQuery(() => movedAlong(db, line, open), [db, line, open]);
+  const [along] = useDbQuery(
+    () => movedAlong(db, dictation, line, open),
+    [db, dictation, line, open],
+  );
   const [target] = useDbQuery(
     () => finishedTarget(db, dictation, line, open),
     [db, dictation, line, open],

@@ -107,15 +107,17 @@ test.each([
 });
 
 test.each([
-  ['its room was wrong', {was_room: 'Кухня', room: 'Зал'}, ['Автомат']],
-  ['its figure was wrong', {was_qty: 5, qty: 8}, []],
-])('the other works of its record are named where but %s', (_, line, along) => {
+  ['its room was wrong', {was_room: 'Кухня', room: 'Зал'}, {}, ['Автомат']],
+  ['its object was wrong', {}, {site: 'в гараже'}, ['Автомат']],
+  ['its figure was wrong', {was_qty: 5, qty: 8}, {}, []],
+  ['the work itself was wrong', {}, {}, []],
+])('the other works of its record are named where but %s', (_, line, place, along) => {
   const {db, socket, breaker, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [], {room: 'Кухня'})()); // prettier-ignore
   const corrected: Told = [[socket, 0, {is_correction: true, ...line}]];
-  const day = dictate('2026-03-10T17:00:00.000Z', corrected, [])();
+  const day = dictate('2026-03-10T17:00:00.000Z', corrected, [], place)();
   const [told] = day.start.items;
-  expect(movedAlong(db, told!, toldBefore(db, day, told!).clear)).toEqual(along);
+  expect(movedAlong(db, day, told!, toldBefore(db, day, told!).clear)).toEqual(along);
 });
 
 test.each([

@@ -144,10 +144,17 @@ export function finishedTarget(
   return right?.status === 'active' ? null : right;
 }
 
-/** The works that would go to the right room or day, too, if the record went there: only one of them was wrong. */
-export function movedAlong(db: Database, line: ToldLine, told: ToldSoFar | undefined): string[] {
+/** The works that would go to the right place or day, too, if the record went there: only one of them was wrong. */
+export function movedAlong(
+  db: Database,
+  dictation: Dictation,
+  line: ToldLine,
+  told: ToldSoFar | undefined,
+): string[] {
   const {room, day} = line.corrects ?? {};
   if (!told || !line.work_match || !(room ?? day ?? namesNoFigure(line))) return [];
+  // «Не обои, а покраска» stays where it is.
+  if (!atWrongPlace(db, dictation, line)(told)) return [];
   const works = getOutputForEdit(db, told.id)?.items.map(item => item.object_work_id) ?? [];
   const others = works.filter(work => work !== told.card);
   return objectWorksByIds(db, others).map(({name}) => name);
