@@ -613,6 +613,20 @@ test('work of a third room that has the old figure is neither near nor put right
   expect(closeDone(db, job.id, deps)).toBe(false);
 });
 
+test.each([
+  ['in that room on that day', {room: 'Кухня', work_date: '2026-03-09'}, true],
+  ['in that room, whatever the day', {room: 'Кухня'}, true],
+  ['on that day, whatever the room', {work_date: '2026-03-09'}, true],
+  ['in that room on another day', {room: 'Кухня', work_date: '2026-03-08'}, false],
+  ['on that day in another room', {room: 'Зал', work_date: '2026-03-09'}, false],
+])('what he corrects may still wait, unless a record is there %s', (_, told, isNear) => {
+  const {db, socket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [], {room: 'Кухня'})());
+  const wrong: Told = [[socket, 8, {is_correction: true, was_qty: 5}]];
+  const day = dictate('2026-03-10T17:00:00.000Z', wrong, [], told)();
+  expect(toldBefore(db, day, day.start.items[0]!).clear).toMatchObject({isNear});
+});
+
 test('a room that took several days is corrected by its sum', () => {
   const {db, socket, dictate, book} = openToldDays();
   const tell = (day: number, qty: number, room: string) =>

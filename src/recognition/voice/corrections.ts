@@ -16,6 +16,7 @@ import {capturedOn, discardJob, listJobs, liveJob, namedDay} from '#/ledger/jobs
 import {leftToEnter} from '#/ledger/output/draft-pool';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {BuildingObject} from '#/ledger/objects/objects';
+import {isOtherRoom} from '#/ledger/output/same-room';
 import {allSites, siteOfTelling} from '#/ledger/output/told-site';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -38,7 +39,7 @@ import {toldMoney} from './told-money';
 /** What a correction may speak of, and the figures that are to be there, as far as he has told them. */
 export interface ToldBefore extends ToldSoFar {
   is: Pick<ToldSoFar, 'qty' | 'price'>;
-  /** It stands on that object, and in the room or on the day that he speaks of. */
+  /** It stands on that object, and in the room and on the day that he speaks of, as far as he names them. */
   isNear: boolean;
 }
 
@@ -104,6 +105,9 @@ export function toldBefore(
     meant.some(({id}) => id === one.object_id) && (!isWrong || isWrong(one));
   const isThere = (one: ToldSoFar) => !line.spoken || isOnSite(one);
   const recorded = toldSoFar(db, dictation, line).filter(isThere);
+  const isInRoom = (one: ToldSoFar) => Boolean(room) && isSameRoom(one.room, room);
+  const isOfDay = (one: ToldSoFar) => one.day === day;
+  const isLike = (one: ToldSoFar) => isOnSite(one) && (isInRoom(one) || isOfDay(one));
   // Another customer's record may have the figure by chance. Who names none says that the object was wrong.
   const ofSite = correctedQty(line) > 0 ? 2 : 1;
   // A record that is wrong as a whole stands here once, however many works it has.
@@ -113,13 +117,12 @@ export function toldBefore(
   const found = told.map(one => {
     const {qty, hasFigure} = rightQty(db, one, told, line, day);
     const isPriced = line.spoken && !line.spokenSum && !isCrewObject && one.beside === 0;
-    const isAsSaid = [Boolean(room) && isSameRoom(one.room, room), one.day === day];
     // «Вчера» says more than the object on which he stands this morning.
-    const ofDay = one.day === day ? 1 : 0;
-    const likelihood =
-      (hasFigure ? 3 : 0) + (isOnSite(one) ? ofSite : 0) + isAsSaid.filter(Boolean).length + ofDay;
+    const asSaid = (isInRoom(one) ? 1 : 0) + (isOfDay(one) ? 2 : 0);
+    const likelihood = (hasFigure ? 3 : 0) + (isOnSite(one) ? ofSite : 0) + asSaid;
     const price = isPriced ? line.spoken : one.price;
-    return {...one, is: {qty, price}, likelihood, isNear: isOnSite(one) && isAsSaid.includes(true)};
+    const isNear = isLike(one) && (!day || isOfDay(one)) && !isOtherRoom(one.room, room);
+    return {...one, is: {qty, price}, likelihood, isNear};
   });
   const latest = (one: ToldSoFar) => one.day + one.told_at;
   found.sort((a, b) => b.likelihood - a.likelihood || (latest(a) < latest(b) ? 1 : -1));
@@ -127,7 +130,7 @@ export function toldBefore(
   // That another customer has a toilet, too, says nothing. What the total has less comes off the last day.
   const isClear =
     first &&
-    (isOnSite(first) || (first.likelihood > 1 && !found.some(one => one.isNear))) &&
+    (isOnSite(first) || (first.likelihood > 1 && !found.some(isLike))) &&
     (line.isTotal || first.likelihood > (second?.likelihood ?? 0));
   return {known: found.slice(0, MOST_OFFERED), clear: isClear ? first : undefined, site};
 }
