@@ -30,7 +30,7 @@ import {openOutput} from './output/open-output';
 import type {OutputState} from './output/output-state';
 import {atListedPrice, withTypedWriteoff} from './output/output-state';
 import {postOutput} from './output/post-output';
-import {withVolumes} from './output/repeated-material';
+import {withVolumes} from './output/followed-material';
 import {formWriteoffs, staleQuantities} from './output/writeoff-stock';
 
 const DAY = '2026-03-10';
@@ -476,5 +476,56 @@ describe('a repeated record', () => {
     form.save();
     const copy = listOutputs(site.db).find(output => output.id !== id)!;
     expect(getOutputForEdit(site.db, copy.id)!.writeoffs).toMatchObject([{qty: 40}]);
+  });
+});
+
+describe('parts without a norm', () => {
+  type Done = Record<'basin' | 'toilet', number>;
+
+  /** Basins and toilets were put in, with as many of each from the warehouse. */
+  function openBathroom(done: Done, used: Done = done) {
+    const site = openOwnerBooks();
+    const {db, deps, house} = site;
+    const thing = (name: string, work: string) => {
+      const material = site.material({name, unit: 'шт'});
+      site.buy(material, 10, 5000_00);
+      return {material, work: addObjectWork(db, house, {name: work, unit: 'шт', price: 1}, deps)};
+    };
+    const things = {
+      basin: thing('Раковина Cersanit 60', 'Установка раковины'),
+      toilet: thing('Унитаз', 'Установка унитаза'),
+    };
+    const names = ['basin', 'toilet'] as const;
+    const items = (volumes: Done) =>
+      names.map(name => ({object_work_id: things[name].work, qty: volumes[name]}));
+    const writeoffs = names.map(name => ({material_id: things[name].material, qty: used[name]}));
+    const day = {object_id: house, work_date: DAY, items: items(done), writeoffs};
+    const id = createOutput(db, day, deps);
+    const taken = () => names.map(name => 10 - site.card(things[name].material)[0]);
+    return {...site, things, items, id, taken};
+  }
+
+  it.each<[string, done: Done, used: Done, now: number, taken: number[]]>([
+    ['as many as were put in', {basin: 2, toilet: 1}, {basin: 2, toilet: 1}, 1, [1, 1]],
+    ['more of them', {basin: 2, toilet: 2}, {basin: 2, toilet: 2}, 3, [3, 2]],
+    ['another number', {basin: 2, toilet: 1}, {basin: 3, toilet: 1}, 1, [3, 1]],
+  ])('go with their corrected work: %s', async (_, done, used, now, taken) => {
+    const typed = openBathroom(done, used);
+    const form = openForm(typed, {editId: typed.id});
+    form.volume(typed.things.basin.work, now);
+    form.save();
+
+    const told = openBathroom(done, used);
+    const lineId = told.things.basin.work;
+    openForm(told, {editId: told.id, lineId, qty: String(now)}).save();
+
+    const cabinet = openBathroom(done, used);
+    const {now: clock, sha1} = cabinet.context;
+    const items = cabinet.items({...done, basin: now});
+    const payload = {output_id: cabinet.id, object_id: cabinet.house, work_date: DAY, items};
+    const command = {id: cabinet.deps.newId(), kind: 'output_edit' as const, payload};
+    await applyOwnerCommand(cabinet.db, command, {now: clock, sha1});
+
+    expect([typed, told, cabinet].map(books => books.taken())).toEqual([taken, taken, taken]);
   });
 });

@@ -41,7 +41,7 @@ import type {OutputEntry} from './output-state';
 import {chooseObject, draftOf, startOver, withNewExtra} from './output-state';
 import {onlyNew} from './output-works';
 import {OutputHead} from './OutputHead';
-import {withVolumes} from './repeated-material';
+import {withVolumes} from './followed-material';
 import {useOutputDraft} from './useOutputDraft';
 import {useOutputPosting} from './useOutputPosting';
 import {useOutputWorks} from './useOutputWorks';

@@ -9,15 +9,9 @@ import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {spentWithoutWork} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {daysPaidForAll} from '#/reports/sending/price-for-all';
+import {withVolumes} from './followed-material';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
-import {
-  changeWorks,
-  copiedOutput,
-  editedOutput,
-  newOutput,
-  withTypedWriteoff,
-} from './output-state';
-import {volumesOf} from './output-works';
+import {copiedOutput, editedOutput, newOutput, withTypedWriteoff} from './output-state';
 import {recognizeSwaps} from './output-writeoffs';
 import {materialLine} from './typed-over';
 
@@ -79,11 +73,10 @@ function withCorrection(
   const material = materialLine(entry, lineId);
   return material in entry.wo
     ? {...corrected, entry: withTypedWriteoff(entry, material, qty)}
-    : changeWorks(
-        corrected,
-        old => ({...old, qty: {...old.qty, [lineId]: qty}}),
-        volumes => normMaterials(db, volumesOf(volumes)),
-      );
+    : withVolumes(db, {mode: 'edit', start: corrected}, corrected, old => ({
+        ...old,
+        qty: {...old.qty, [lineId]: qty},
+      }));
 }
 
 /** Who enters the last work of a job only next morning: its price for everything holds that, too. */

@@ -1,4 +1,6 @@
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
+import {materials} from '#/db/schema/ledger';
 import type {CalledAlso, Quantity, WriteoffAllocation} from '#/domain';
 import {
   alikeMaterials,
@@ -25,6 +27,7 @@ import type {DraftWriteoff, NormMaterials, WorkVolume} from './norm-material';
 import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
 import type {OutputForEdit} from './output-edits';
 import {takenMaterial} from './output-edits';
+import {isTakenOut} from './put-in';
 import type {OutputMaterial} from './outputs';
 import {getOutputDetails, qtyByMaterial} from './outputs';
 
@@ -275,6 +278,28 @@ export function usedForVolumes(
   return new Map([...used].map(([id, qty]) => [id, qtyFor(id) ?? qty]));
 }
 
+/**
+ * Two basins for two that were put in: where no norm tells how many there are of a part, it goes with the work that is
+ * called like it and has as many.
+ */
+export function partFor(
+  db: Database,
+  id: string,
+  qty: Quantity | null,
+  before: NormedWork,
+  now: NormedWork,
+): Quantity | null {
+  const card = findRow(db, materials, id);
+  const isNormed = before.norms.has(id) || now.norms.has(id);
+  if (!card || card.is_reusable || isNormed) return null;
+  const asMany = before.works.filter(({object_work_id: work, name, unit}) => {
+    return before.volumes.get(work) === qty && countsAs(unit, card.unit) && !isTakenOut(name);
+  });
+  const putIn = alikeMaterials(card.name, asMany).map(work => now.volumes.get(work.object_work_id));
+  const [volume = null, ...others] = new Set(putIn);
+  return others.length === 0 ? volume : null;
+}
+
 /** What a saved output takes once its works are others, where nobody looks at its material. */
 export function correctedMaterial(
   db: Database,
@@ -283,17 +308,19 @@ export function correctedMaterial(
 ): OutputMaterial[] {
   const used = qtyByMaterial(takenMaterial(saved));
   const behind = normsBehind(db, used, saved.items);
-  const own = [...used].filter(([id]) => !behind.has(id));
-  const ownIds = new Set(own.map(([id]) => id));
+  const own = new Map([...used].filter(([id]) => !behind.has(id)));
+  const [before, now] = [normedWork(db, saved.items), normedWork(db, volumes)];
   const takenFor = new Map(Array.from(behind.values(), ({card, normOf}) => [normOf, card]));
 
   const taken = new Set([...used.keys(), ...takenFor.keys()]);
   const left = normOffByDefault(db, saved, taken, volumes);
   const byNorm = draftWriteoffs(db, volumes).filter(
-    line => !ownIds.has(line.material_id) && left[line.material_id] !== line.qty,
+    line => !own.has(line.material_id) && left[line.material_id] !== line.qty,
   );
   return [
-    ...own.map(([material_id, qty]) => ({material_id, qty})),
+    ...Array.from(own, ([material_id, qty]) => {
+      return {material_id, qty: partFor(db, material_id, qty, before, now) ?? qty};
+    }),
     ...byNorm.map(({material_id, ...asked}) => {
       const card = takenFor.get(material_id);
       return {material_id: card?.id ?? material_id, qty: (card && qtyOn(card, asked)) ?? asked.qty};

@@ -1,10 +1,11 @@
 import type {Database} from '#/db/database';
 import {countsAs, mapById, roundQty} from '#/domain';
+import {normedWork, partFor} from '#/ledger/output/corrected-material';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {listMaterials} from '#/ledger/stock/materials';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {OpenedOutput} from './open-output';
-import type {OutputState} from './output-state';
+import type {OutputEntry, OutputState} from './output-state';
 import {changeWorks} from './output-state';
 import type {PickedWorks, Volumes} from './output-works';
 import {volumesOf} from './output-works';
@@ -12,13 +13,15 @@ import {volumesOf} from './output-works';
 /** The works of the form change, and with them the material that nobody has typed for them. */
 export function withVolumes(
   db: Database,
-  opened: OpenedOutput,
+  opened: Pick<OpenedOutput, 'mode' | 'start'>,
   state: OutputState,
   edit: (old: PickedWorks) => PickedWorks,
 ): OutputState {
-  const changed = changeWorks(state, edit, qty => normMaterials(db, volumesOf(qty)));
-  const {qty} = changed.entry;
-  if (opened.mode !== 'copy' || qty === state.entry.qty) return changed;
+  const normed = changeWorks(state, edit, qty => normMaterials(db, volumesOf(qty)));
+  const {qty} = normed.entry;
+  if (qty === state.entry.qty) return normed;
+  const changed = {...normed, entry: withParts(db, normed.entry)};
+  if (opened.mode !== 'copy') return changed;
   const repeated = repeatedMaterial(db, opened);
   const [was, is] = [repeated(state.entry.qty), repeated(qty)];
   const wo = {...changed.entry.wo};
@@ -33,11 +36,26 @@ export function withVolumes(
   return {...changed, entry: {...changed.entry, wo, woFor}};
 }
 
+/** Each part goes with its work from the volumes for which it was entered. */
+function withParts(db: Database, entry: OutputEntry): OutputEntry {
+  const wo = {...entry.wo};
+  const woFor = {...entry.woFor};
+  const now = normedWork(db, volumesOf(entry.qty));
+  for (const [id, volumes] of Object.entries(woFor)) {
+    const {value} = readQty(wo[id] ?? '');
+    const qty = partFor(db, id, value, normedWork(db, volumesOf(volumes)), now);
+    if (qty === null) continue;
+    wo[id] = qtyToInput(qty);
+    delete woFor[id];
+  }
+  return {...entry, wo, woFor};
+}
+
 /**
  * What the repeated record had used, as it would have for other volumes. That is known where all of its works have
  * changed alike, as a single one always has.
  */
-function repeatedMaterial(db: Database, {start}: OpenedOutput) {
+function repeatedMaterial(db: Database, {start}: Pick<OpenedOutput, 'start'>) {
   const {qty: before, wo, woSwap} = start.entry;
   const cards = mapById(listMaterials(db));
   return (volumes: Volumes) => {
