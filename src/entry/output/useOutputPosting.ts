@@ -18,6 +18,7 @@ import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {askAboutAsMuch} from './ask-about-as-much';
+import {askAboutToldSum} from './ask-about-told-sum';
 import type {OpenedOutput} from './open-output';
 import {outputInput} from './output-state';
 import {postOutput} from './post-output';
@@ -44,15 +45,16 @@ export function useOutputPosting(
   const {entry} = state;
   const book = useBookingInPlaceOf(jobId);
   const askToBook = useWorkQuestion();
-  const write = (tx: Database, spent?: readonly WriteoffLine[]) => {
-    const {lines: items, refused} = works;
-    const filled = {state, items, refused, writeoffs: beyondSpent(writeoffs.lines, spent)};
+  const write = (tx: Database, items: OutputWorks['lines'], spent?: readonly WriteoffLine[]) => {
+    const used = beyondSpent(writeoffs.lines, spent);
+    const filled = {state, items, refused: works.refused, writeoffs: used};
     postOutput(tx, opened, filled, seedDeps);
   };
   const post = useSave(
-    (spent?: readonly WriteoffLine[]) => {
+    (items: OutputWorks['lines'], spent?: readonly WriteoffLine[]) => {
       const today = localDay(seedDeps.now());
-      const paid = bookPaidWork(db, state.objectId, () => book(tx => write(tx, spent)), today);
+      const bookIt = () => book(tx => write(tx, items, spent));
+      const paid = bookPaidWork(db, state.objectId, bookIt, today);
       setPosted();
       const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
       removed.forEach(uri => deleteUnusedPhoto(db, uri));
@@ -66,8 +68,8 @@ export function useOutputPosting(
       askAboutToldBeside(db, edited.output, state.objectId, {deps: seedDeps, attempt, done});
     },
   );
-  return () => {
-    const entered = outputInput(state, works.lines, writeoffs.lines, null);
+  const ask = (items: OutputWorks['lines']) => {
+    const entered = outputInput(state, items, writeoffs.lines, null);
     const typedAt = typedFromMemory(entered.work_date, seedDeps.now());
     const said_at = jobId ? getJob(db, jobId)?.created_at : typedAt;
     // Who repeats the work of another day knows that it is there.
@@ -81,9 +83,10 @@ export function useOutputPosting(
       advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
       spent: writeoffs.spent,
       lacking: writeoffs.lacking,
-      write,
-      book: post,
+      write: tx => write(tx, items),
+      book: spent => post(items, spent),
       leaveOut,
     });
   };
+  return () => askAboutToldSum(db, edited, works.lines, ask);
 }

@@ -1,7 +1,12 @@
+import type {Database} from '#/db/database';
 import type {Money, Quantity} from '#/domain';
 import {kopecksToInput, MOST_TIMES, nearestKopeck} from '#/domain';
+import {toldWorks} from '#/ledger/jobs/voice-output-result';
+import type {OutputForEdit} from '#/ledger/output/output-edits';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceWorkLine} from './draft';
+import {everywhere} from './told-so-far';
 
 /** «Плитку восемь квадратов, за двадцать восемь тысяч» is no price of one, though the answer may have it there. */
 export const isForAll = (spoken: Money, qty: Quantity, listed: Money): boolean =>
@@ -24,4 +29,21 @@ export function atToldSum(
   if (!spokenSum || qty <= 0) return {};
   const now = nearestKopeck(spokenSum / qty);
   return {spoken: now, ...(price === kopecksToInput(spoken ?? 0) && {price: kopecksToInput(now)})};
+}
+
+/** The recorded works that were booked at a sum that was told for all of them, as «шесть тысяч за всё». */
+export function workAtToldSum(db: Database, {output, items}: OutputForEdit) {
+  const told = toldWorks(output).items.filter(({qty}) => qty > 1);
+  if (told.length === 0) return [];
+  return items.flatMap(({object_work_id, qty, price}) => {
+    const [work] = objectWorksByIds(db, [object_work_id]);
+    const cards = everywhere(db, object_work_id);
+    const sums = told.flatMap(({work_match, ...line}) => {
+      // At the list's price it is no price for all, unless the list has got it from there.
+      const isMeant = !work_match || (cards.includes(work_match) && price !== work?.price);
+      const sum = line.spoken_price || sumTold(line);
+      return isMeant && sum && nearestKopeck(sum / qty) === price ? sum : [];
+    });
+    return sums.slice(0, 1).map(sum => ({object_work_id, name: work?.name, qty, price, sum}));
+  });
 }
