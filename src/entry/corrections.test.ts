@@ -528,4 +528,25 @@ describe('parts without a norm', () => {
 
     expect([typed, told, cabinet].map(books => books.taken())).toEqual([taken, taken, taken]);
   });
+
+  it('are named where two sorts make up the number', () => {
+    const site = openOwnerBooks();
+    const {db, deps, house} = site;
+    const price = {unit: 'шт', price: 1200_00} as const;
+    const work = addObjectWork(db, house, {name: 'Монтаж смесителя', ...price}, deps);
+    const sorts = ['Смеситель Grohe', 'Смеситель Iddis'].map(name => {
+      const material_id = site.material({name, unit: 'шт'});
+      site.buy(material_id, 5, 4000_00);
+      return {material_id, qty: 1};
+    });
+    const items = [{object_work_id: work, qty: 2}];
+    const day = {object_id: house, work_date: DAY, items, writeoffs: sorts};
+    const form = openForm(site, {editId: createOutput(db, day, deps)});
+    expect(form.named()).toEqual([]);
+    form.volume(work, 1);
+    const named = `«Смеситель Grohe и Смеситель Iddis»: ${STAYED} - 2\u00a0шт, а при таком же расходе нужно 1\u00a0шт.`;
+    expect(form.named()).toEqual([named]);
+    form.use(sorts[1]!.material_id, '0');
+    expect(form.named()).toEqual([]);
+  });
 });

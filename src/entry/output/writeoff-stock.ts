@@ -187,8 +187,10 @@ export function staleQuantities(
     return added.filter(line => used.includes(line.material) && line.material.unit === unit);
   };
   const shared = typed.filter(isAsked).map(line => [line, ...sharedBy(line)]);
-  const alone = added.filter(line => !shared.flat().includes(line)).map(line => [line]);
-  return [...shared, ...alone].flatMap(lines => {
+  const rest = added.filter(line => !shared.flat().includes(line));
+  const sorts = partsTogether(db, rest);
+  const alone = rest.filter(line => !sorts.flat().includes(line)).map(line => [line]);
+  const texts = [...shared, ...sorts, ...alone].flatMap(lines => {
     const [{material, normOf}] = lines as [(typeof typed)[number]];
     const name = lines.map(line => line.material.name).join(' и ');
     const together = {qty: totalQty(lines), normOf};
@@ -197,6 +199,20 @@ export function staleQuantities(
       return (before && staleQtyText({...material, name}, together, before, now)) ?? [];
     });
     return texts.slice(0, 1);
+  });
+  return [...new Set(texts)];
+}
+
+/** One mixer of each make, for two that were put in. */
+function partsTogether(db: Database, typed: ReturnType<typeof typedMaterial>) {
+  const since = typed.find(line => line.since)?.since;
+  const before = normedWork(db, volumesOf(since ?? {}));
+  return before.works.flatMap(({object_work_id, name, unit}) => {
+    const cards = typed.map(line => line.material).filter(card => countsAs(unit, card.unit));
+    const like = alikeMaterials(name, cards);
+    const parts = typed.filter(line => like.includes(line.material));
+    const isAll = totalQty(parts) === before.volumes.get(object_work_id);
+    return isAll && parts.length > 1 ? [parts] : [];
   });
 }
 
