@@ -125,6 +125,19 @@ describe('the next report', () => {
     expect(getReportHead(db, id)).toMatchObject({period_from: from, period_to: TODAY});
   });
 
+  it.each([
+    ['with work', ['2026-03-28'], '2026-03-24', null],
+    ['without any', [], TODAY, '2026-03-21'],
+  ])('that goes on beside a later draft %s ends on %s', (_, worked, to, openSince) => {
+    const {db, deps, site, work, report} = open();
+    const id = report(site, ['2026-03-10', '2026-03-20'], {updated_at: `${TODAY}T10:00:00.000Z`});
+    report(site, ['2026-03-25', '2026-03-31']);
+    for (const day of ['2026-03-10', ...worked]) work(site, day, 100);
+    expect(openDraft(db, site, TODAY)).toMatchObject({id, openSince});
+    continueDraft(db, id, deps);
+    expect(getReportHead(db, id)?.period_to).toBe(to);
+  });
+
   it('that goes on begins with the first record once its mistyped month is put right', () => {
     const {db, deps, site, work, report} = open();
     const id = report(site, ['2026-02-02', '2026-03-20']);

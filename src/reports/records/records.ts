@@ -1,5 +1,5 @@
 import type {SQLWrapper} from 'drizzle-orm';
-import {and, asc, desc, eq, isNotNull, isNull, lt, max, ne, sql} from 'drizzle-orm';
+import {and, asc, desc, eq, gt, isNotNull, isNull, lt, max, min, ne, sql} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -21,6 +21,7 @@ import {
   visibleLines,
 } from '#/domain';
 import {billedToCustomer, reportPayments} from '#/ledger/bills/billing';
+import {IS_WAITING_DRAFT} from '#/ledger/bills/waiting-drafts';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
@@ -276,7 +277,7 @@ function insertDraft(
 export interface OpenDraft {
   id: string;
   period: Period;
-  /** Since when there are days that it doesn't bill yet. */
+  /** Since when there are days up to today that no draft bills yet. */
   openSince: string | null;
 }
 
@@ -291,7 +292,20 @@ export function openDraft(db: Database, objectId: string, today: string): OpenDr
   const open = drafts.find(({from}) => !overlappingReport(db, objectId, {from, to: today}));
   if (!open) return null;
   const {id, ...period} = open;
-  return {id, period, openSince: period.to < today ? dayAfter(period.to) : null};
+  const isLast = openUntil(db, liveReport(db, id), today) === today;
+  return {id, period, openSince: isLast && period.to < today ? dayAfter(period.to) : null};
+}
+
+/** To which day a draft goes on: the days of a later one stay with it, or what was typed there would be in no bill. */
+function openUntil(db: Database, {object_id, period_to}: Report, today: string): string {
+  const later = db
+    .select({first: min(reports.period_from)})
+    .from(reports)
+    .where(
+      and(eq(reports.object_id, object_id), IS_WAITING_DRAFT, gt(reports.period_from, period_to)),
+    )
+    .get();
+  return later?.first && later.first <= today ? dayFrom(later.first, -1) : today;
 }
 
 /**
@@ -299,7 +313,8 @@ export function openDraft(db: Database, objectId: string, today: string): OpenDr
  * have been entered late, so it begins where a new report would, but for the days of another one.
  */
 export function continueDraft(db: Database, id: string, deps: ServiceDeps): void {
-  const {object_id, period_from: begun} = liveReport(db, id);
+  const report = liveReport(db, id);
+  const {object_id, period_from: begun} = report;
   const earlier = db
     .select({last: max(reports.period_to)})
     .from(reports)
@@ -309,7 +324,7 @@ export function continueDraft(db: Database, id: string, deps: ServiceDeps): void
   const today = localDay(deps.now());
   // Before the first record there is nothing to bill, as once a mistyped month was put right.
   const isBegin = open && (open < begun || (!earlier?.last && open <= today));
-  const days = {from: isBegin ? open : begun, to: today};
+  const days = {from: isBegin ? open : begun, to: openUntil(db, report, today)};
   const {from, to} = withoutBegunDay(db, object_id, days, new Date(deps.now()));
   saveReport(db, id, {period_from: from, period_to: to}, deps);
 }

@@ -20,7 +20,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {isToldAsAdvance} from '#/ledger/money/refunds';
 import {isJobOver, paidAsPrice, paidBeyondBills, paymentsIn} from '#/reports/editor/extras';
 import {billedWork, linesToBill} from '#/reports/lines/never-billed';
-import {overlappingReport, saveReport} from '#/reports/records/records';
+import {liveReport, overlappingReport, saveReport} from '#/reports/records/records';
 import {acceptVerbally} from './sent-reports';
 
 /** Whoever has work again after so many days has called for another job. */
@@ -115,6 +115,7 @@ export function billPaidJob(
       changeRow(tx, cashOps, id, {report_id, updated_at: deps.now()});
       left -= amount;
     }
-    if (draftId) saveReport(tx, draftId, {period_from: dayFrom(until, 1)}, deps);
+    const goesOn = draftId && liveReport(tx, draftId).period_to > until;
+    if (goesOn) saveReport(tx, draftId, {period_from: dayFrom(until, 1)}, deps);
   });
 }
