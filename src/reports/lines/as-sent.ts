@@ -12,6 +12,7 @@ import {
   reportTotals,
   roundQty,
   roomKey,
+  sumKopecks,
 } from '#/domain';
 
 /** Customers round to the next hundred. */
@@ -80,9 +81,12 @@ export function asSent(
   const rooms = new Map(sent.map(({zone}) => [roomKey(zone), zone]));
 
   const [work, sentWork] = [now, before].map(parts => amounts(parts.get('work') ?? [], false));
-  const costOf = (lines: readonly ReportLine[]) =>
+  const parts = [...new Set([...before.keys(), ...now.keys()])];
+  const costOf = (lines: readonly ReportLine[] = []) =>
     reportTotals(lines.filter(({kind}) => kind === 'material')).fact;
-  const isSmallChange = !isWorthReminding(Math.abs(costOf(fact) - costOf(sent)));
+  // Each by itself: of two changes that make up for each other, one is left once the other has gone out.
+  const changes = parts.map(part => Math.abs(costOf(now.get(part)) - costOf(before.get(part))));
+  const isSmallChange = !isWorthReminding(sumKopecks(changes));
   // What was taken off since, he was forgiven after he had paid.
   const isMaterialSettled =
     isAgreed && !isEdited && work === sentWork && sent.some(isUsedByWork) && isSumAgreed(sent);
@@ -125,7 +129,7 @@ export function asSent(
   }
 
   // In the order in which the customer has read them.
-  return [...new Set([...before.keys(), ...now.keys()])].flatMap(partAsSent).map(line => {
+  return parts.flatMap(partAsSent).map(line => {
     const zone = rooms.get(roomKey(line.zone));
     return zone ? {...line, zone} : line;
   });

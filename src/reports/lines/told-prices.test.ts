@@ -112,6 +112,20 @@ it.each<[string, (flats: ReturnType<typeof openFlats>) => void, string]>([
     },
     '23 × 1142.86',
   ],
+  [
+    'its own price is corrected, and grout that was forgotten makes up for it',
+    ({db, deps, site, material, buy, correct, own}) => {
+      correct(own, {price: 900_00});
+      const material_id = material({name: 'Затирка'});
+      buy(material_id, 1, 650_00, site);
+      createManualWriteoff(
+        db,
+        {material_id, qty: 1, object_id: site, for_date: '2026-03-10'},
+        deps,
+      );
+    },
+    '22 × 1114.29,1 × 650',
+  ],
 ])('%s', (_, happen, tiles) => {
   const flats = openFlats();
   happen(flats);
