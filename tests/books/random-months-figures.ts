@@ -65,8 +65,10 @@ export function figuresOf(books: Books): object {
     ends,
     sites: sites.map(id => ({
       card: cardOf(readObjectCard(db, id, now)!),
-      // The same work may stand in two bills, of which each has a rest of its own.
-      waits: whatWaits(db, id, day).filter(({text}) => !text.startsWith('Отчёт за')),
+      // The same work may stand in two bills, or in one that was agreed by word: each asks about a rest of its own.
+      waits: whatWaits(db, id, day).filter(
+        ({text}) => !/^(Отчёт за|Заказчик заплатил) /.test(text),
+      ),
       billed: billedOn(db, id),
       next: linesToBill(db, id, neverBilled(db, id, day).next),
     })),
