@@ -303,6 +303,16 @@ describe('a purchase', () => {
       expect([left(), listDoneBuy(db).map(({qty}) => qty)]).toEqual(before);
     });
 
+    it('leaves the rest in one line when it is deleted and entered anew', () => {
+      const {db, deps, wish, bring, later, left} = openWishes();
+      wish('house', 10);
+      const {id} = bring('house', 3);
+      later();
+      deletePurchase(db, id, deps);
+      bring('house', 3);
+      expect(left()).toEqual([['house', 7]]);
+    });
+
     it('leaves off the list what one of two brought that was deleted by mistake before the other', () => {
       const {db, deps, wish, bring, later, left} = openWishes();
       wish('house', 12);

@@ -1,6 +1,7 @@
 import type {SQL} from 'drizzle-orm';
 import {
   and,
+  asc,
   desc,
   eq,
   getTableColumns,
@@ -266,7 +267,8 @@ function giveOut(
     .select()
     .from(buyItems)
     .where(and(isOpen, isOneOf(buyItems.material_id, [...bought.keys()]), isServed, among))
-    .orderBy(desc(isFirst), desc(isFor), ...BY_DAY)
+    // Of one wish the part comes first that a deleted purchase had brought: it may have been entered anew.
+    .orderBy(desc(isFirst), desc(isFor), ...BY_DAY, asc(buyItems.qty))
     .all();
 
   const left = new Map(bought);
