@@ -1,6 +1,6 @@
 import {separateMoments} from '#/db/deps';
 import type {Money} from '#/domain';
-import {formatDate, localDay} from '#/domain';
+import {formatDate, groupBy, localDay, totalQty} from '#/domain';
 import {openOutput} from '#/entry/output/open-output';
 import {movedOutput} from '#/entry/output/output-move';
 import type {OutputState} from '#/entry/output/output-state';
@@ -10,7 +10,7 @@ import {postOutput} from '#/entry/output/post-output';
 import {deleteRecord} from '#/entry/record/deletion';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {addBuyItem} from '#/ledger/buying/buy-list';
+import {addBuyItem, deleteBuyItem, listOpenBuy, updateBuyItem} from '#/ledger/buying/buy-list';
 import type {CashInput} from '#/ledger/money/cash';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {createObject, getObject} from '#/ledger/objects/objects';
@@ -286,6 +286,16 @@ const wish: Pick<Kind<Wanted>, 'any' | 'enter'> = {
     return addBuyItem(db, {...item, who: 'self'}, deps);
   },
 };
+
+/** Once one of two purchases is deleted, what it had brought is wanted again in a line of its own. */
+export function joinWishes({db, deps}: Books): void {
+  const wishes = groupBy(listOpenBuy(db), item => [item.created_at, item.material_id].join());
+  for (const [first, ...others] of wishes.values()) {
+    const qty = totalQty([first, ...others].map(item => ({qty: item.qty!})));
+    updateBuyItem(db, first.id, {...first, qty}, deps);
+    for (const {id} of others) deleteBuyItem(db, id, deps);
+  }
+}
 
 interface Priced {
   site: number;

@@ -4,7 +4,7 @@ import {listTrash} from '#/ledger/trash/trash';
 import {diceOf} from './random-bookkeeping';
 import {PAPERWORK, settle} from './random-months-bills';
 import type {AnyKind, Books} from './random-months-entries';
-import {KINDS, openMonth} from './random-months-entries';
+import {joinWishes, KINDS, openMonth} from './random-months-entries';
 import {figuresOf} from './random-months-figures';
 
 const DAYS = 31;
@@ -149,6 +149,7 @@ export function tellMonth(steps: readonly Step[], withMistakes: boolean): unknow
   }
   mendOn(DAYS, () => true);
   later(DAYS);
+  joinWishes(books);
   const due = settle(books, billed);
   setObjectStatus(books.db, books.sites[1]!, 'done', books.deps);
   return {due, ...figuresOf(books)};
