@@ -66,29 +66,32 @@ export function useOutputWriteoffs(
     );
     const old = opened.edited?.output;
     const isMoved = old && old.object_id !== objectId;
+    const shown = norms.map(line => {
+      const material = materials.get(line.material_id);
+      const already = line.off && spent.get(line.material_id);
+      const added = line.off && materials.get(byHand[line.id] ?? '');
+      const source =
+        material &&
+        (already
+          ? `уже списано за этот день: ${qtyWithUnit(already, material.unit)}`
+          : added
+            ? `вместо этого вы добавили «${added.name}»`
+            : (toCountAnew(line, material) ??
+              toolPriceText(db, material, objectId) ??
+              sourceLine(db, material, objectId, line.qty, returned)));
+      const used = {qty: line.qty, taken: lines};
+      const [lying] =
+        material && !line.off ? lyingForMissing(db, material, objectId, returned, used) : [];
+      return {...line, material, source, lying, normId: work.norms.get(line.id)?.normId};
+    });
+    // Taken in place of a line, it would be there twice.
+    const inPlace = shown.flatMap(({lying}) => lying?.id ?? []);
     return {
       materials,
-      norms: norms.map(line => {
-        const material = materials.get(line.material_id);
-        const already = line.off && spent.get(line.material_id);
-        const added = line.off && materials.get(byHand[line.id] ?? '');
-        const source =
-          material &&
-          (already
-            ? `уже списано за этот день: ${qtyWithUnit(already, material.unit)}`
-            : added
-              ? `вместо этого вы добавили «${added.name}»`
-              : (toCountAnew(line, material) ??
-                toolPriceText(db, material, objectId) ??
-                sourceLine(db, material, objectId, line.qty, returned)));
-        const used = {qty: line.qty, taken: lines};
-        const [lying] =
-          material && !line.off ? lyingForMissing(db, material, objectId, returned, used) : [];
-        return {...line, material, source, lying, normId: work.norms.get(line.id)?.normId};
-      }),
+      norms: shown,
       lines,
       toTake: linesToCheck(lines, returned),
-      putIn: partsToTake(putIn, items, lines),
+      putIn: partsToTake(putIn, items, lines).filter(part => !inPlace.includes(part.id)),
       spent: surelySpent(again),
       lacking: beyondStock(db, objectId, lines, items, id => {
         const back = returned.get(id);
