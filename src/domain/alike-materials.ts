@@ -32,6 +32,10 @@ const CALLED_ALSO: readonly (readonly [RegExp, string])[] = [
   ],
   [/выкл\p{L}*\.? диф\p{L}*\.?(?: тока)?|ВДТ/giu, 'УЗО'],
   [/электро(?=щит)/iu, ''],
+  // «Щит на 24 модуля», «автомат на 25 ампер»: a number is a size, and nothing that it is for.
+  [/\sна(?=\s\d)/giu, ''],
+  [/(?<=\d\s*)ампер\p{L}*/giu, 'А'],
+  [/(?<=\d\s*)литр\p{L}*/giu, 'л'],
   [/^(?:бокс |корпус )?(?=ЩР[НВ])/iu, 'щит '],
   // By whatever standard it is made, it is the same cable.
   [/(?<!\p{L})(?:гост|ту)(?!\p{L})/giu, ''],
