@@ -115,6 +115,13 @@ it.each<[string, (books: Books) => void, label: string, bills: number[], due: nu
     [2_800_00],
     0,
   ],
+  [
+    'for work that was entered without a price',
+    b => (b.work(b.priced('Замена крана', 0), 2, APRIL), b.pay(APRIL, 3_000_00)),
+    'Это цена за всё',
+    [3_000_00],
+    0,
+  ],
   ['below the list, too', b => b.visit(APRIL, 1_000_00), 'Это цена за всё', [1_000_00], 0],
   [
     'for an earlier visit below the list',

@@ -10,6 +10,7 @@ import {
   formatRub,
   isBargain,
   isForAll,
+  isNamedOnBill,
   isRounding,
   isWorthReminding,
   kopecks,
@@ -222,7 +223,9 @@ function raisedBy(lines: readonly ReportLine[], sum: Money): ReportLine[] | null
   const others = lines.filter(line => !isForAll(line));
   const {billed} = reportTotals(others);
   const agreed = kopecks(reportTotals(lines).billed + sum);
-  return billed > 0 && isBargain(agreed, billed) ? [...others, ...upTo(agreed, billed)] : null;
+  return others.some(isNamedOnBill) && isBargain(agreed, billed)
+    ? [...others, ...upTo(agreed, billed)]
+    : null;
 }
 
 function nextBill(db: Database, objectId: string, today: string): ReportContent | null {
