@@ -88,6 +88,21 @@ test.each<[string, payment: Partial<CashInput>, owed?: number]>([
   expect(owedOnOther(db, {...op, amount: 0, object_id, ...change})).toEqual(isNamed ? found : null);
 });
 
+test.each([
+  ['entered again', 19_000_00, 19_000_00],
+  ['that comes ahead, beside a round debt', 24_000_00, 25_000_00],
+])('a payment %s is of no other customer', (_, amount, owed) => {
+  const {db, deps, object, work} = openBilledBooks('2026-04-05T09:00:00.000Z');
+  work(object('Полевая 2'), '2026-03-10', owed);
+  const object_id = object('Южная 4');
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
+  if (amount === owed) {
+    work(object_id, '2026-03-10', amount);
+    createCashOp(db, {...payment, amount, object_id, op_date: '2026-04-04'}, deps);
+  }
+  expect(owedOnOther(db, {...payment, amount, object_id})).toBeNull();
+});
+
 test.each<[string, Partial<CashInput>, 'owing' | null]>([
   ['the very debt', {amount: 4_138_95}, 'owing'],
   ['the debt in round figures', {amount: 4_100_00}, 'owing'],

@@ -9,7 +9,7 @@ import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {CashInput} from './cash';
 import {customerAccounts} from './home-money';
 import {namedExpense} from './named-expense';
-import {ROUND_SUM} from './paid-before';
+import {opLike, ROUND_SUM} from './paid-before';
 import {isToldAsAdvance, namesCustomer, owedOn} from './refunds';
 
 /**
@@ -48,6 +48,9 @@ const isNamed =
   ({id, owed}: Owing) =>
     !isWorthReminding(amount - owed) && namesCustomer(db, id, note);
 
+/** Of whole thousands nobody rounds anything off. */
+const ROUND_DEBT = 1_000_00;
+
 /**
  * The object on which what is to be paid on another one is owed: just as much, or more where the comment names its
  * customer, or all but what he rounds off.
@@ -61,7 +64,10 @@ export function owedOnOther(db: Database, payment: CashInput): {name: string; ow
   const isAhead = () =>
     !isToldAsAdvance(payment) && isWorthReminding(amount - owedOn(db, object_id));
   const isRoundedOff = ({owed}: Owing) =>
-    amount % ROUND_SUM === 0 && owed > amount && isSmallRest(kopecks(owed - amount), owed);
+    amount % ROUND_SUM === 0 &&
+    owed % ROUND_DEBT !== 0 &&
+    owed > amount &&
+    isSmallRest(kopecks(owed - amount), owed);
   const owing = owingObjects(db);
   const other =
     onlyOne(owing, isJust(amount)) ??
@@ -69,6 +75,8 @@ export function owedOnOther(db: Database, payment: CashInput): {name: string; ow
     (isAhead() ? onlyOne(owing, isRoundedOff) : null);
   const isOwed = () => billOfRest(db, object_id, amount) || isDrafted(db, object_id, amount);
   if (!other || other.id === object_id || isOwed()) return null;
+  // Entered twice, it is nobody else's.
+  if (opLike(db, payment)) return null;
   return {name: placeName(objectNames(db), other.id), owed: other.owed};
 }
 
