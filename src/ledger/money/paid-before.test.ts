@@ -51,6 +51,17 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, on(11, 'Лесная 3'))).not.toBeNull();
   });
 
+  it.each([
+    ['again once both halves of a price have come', 60_000_00, true],
+    ['the last third of it', 90_000_00, false],
+  ])('is %s', (_, price, isFound) => {
+    const {db, house, priced, work, payment, pay} = openPaid();
+    work(house, priced(house, price), {work_date: DAY});
+    const [, second] = [12, 14].map(day => pay({amount: 30_000_00, op_date: `2026-03-${day}`}));
+    const again = {...payment, amount: 30_000_00, op_date: '2026-03-15'};
+    expect(opLike(db, again)?.id).toBe(isFound ? second : undefined);
+  });
+
   it('is an advance of the same sum only on the same day', () => {
     const {db, payment, pay} = openPaid();
     const advance = {...payment, note: 'аванс за кухню'};

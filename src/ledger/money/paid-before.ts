@@ -83,19 +83,21 @@ export function opLike(
     )
     .orderBy(asc(cashOps.created_at))
     .all();
+  const owed = isOnce && object_id ? owedOn(db, object_id) : 0;
   // What is still owed to the kopeck is the rest, and no other payment told anew.
-  const isRest = () => object_id && Math.abs(owedOn(db, object_id) - amount) <= MONEY_TOLERANCE;
-  const isRounded = isOnce && !isRest();
+  const isRounded = isOnce && Math.abs(owed - amount) > MONEY_TOLERANCE;
   const ofSum = ofKind.filter(op =>
     kind === 'out'
       ? isToldFor(amount, op.amount) || isToldFor(op.amount, amount)
       : op.amount === amount || (isRounded && isAboutSum(op.amount, amount)),
   );
   const ofDay = ofKind.filter(op => op.op_date === op_date);
+  // Two halves of a price make no habit: with them all is paid.
+  const isSettled = isOnce && isWorthReminding(amount - Math.abs(owed));
   // Small calls bring the same fee on many days, or at another address.
-  const isHabit = new Set(ofSum.map(op => op.op_date)).size > 1;
+  const isHabit = !isSettled && new Set(ofSum.map(op => op.op_date)).size > 1;
   const isOther = (op: CashOp) => isHabit || isOtherAddress(op, input);
-  const like = ofSum.find(op => ofDay.includes(op) || !isOther(op));
+  const like = ofSum.find(op => ofDay.includes(op)) ?? ofSum.filter(op => !isOther(op)).at(-1);
   if (like) return like;
   // One transfer for two bills may have been entered bill by bill.
   const isInParts = isOnce && sumKopecks(ofDay.map(op => op.amount)) === amount;
