@@ -387,6 +387,18 @@ test.each<[string, Partial<PurchaseInput>, boolean]>([
   expect(bookedBefore(db, paper, getJob(db, roads.photo())) !== null).toBe(isAsked);
 });
 
+test.each<[string, card: string, qty: number, price: number, isAsked: boolean]>([
+  ['its sum in round figures', 'box', 1, 1300_00, true],
+  ['other material for about as much', 'box', 4, 330_00, false],
+  ['more of its material for about as much', 'cable', 22, 60_00, false],
+])('what is typed the day after a receipt may be that: %s', (_, name, qty, price, isAsked) => {
+  const {cable, material, input, roads, book, found} = pocket();
+  book(roads.photo({doc_date: '2026-03-09'}), input());
+  const card = name === 'cable' ? cable : material({name: 'Короб'});
+  const typed = {doc_date: '2026-03-10', supplier: null, items: [line(card, qty, price)]};
+  expect(found(null, typed) !== null).toBe(isAsked);
+});
+
 test.each<[string, Road | 'voice', Road | 'voice', Partial<PurchaseInput>, boolean]>([
   ['the paper of what was told the day before', 'voice', 'photo', {}, true],
   ['what was told of a paper that is booked', 'code', 'voice', {}, true],

@@ -191,6 +191,13 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   return other.hasPaper ? mayBePaperOf(other, entered) : mayBeToldAgain(entered, other);
 }
 
+/** «Материал, 3 500» is told of 3 320 ₽, and 3 400 ₽ isn't. */
+function isInRoundFigures(told: Money, printed: Money): boolean {
+  const place = 10 ** /0*$/.exec(String(told))![0].length;
+  const step = told % (5 * place) === 0 ? 5 * place : place;
+  return Math.abs(told - printed) * 2 <= step;
+}
+
 /** Where two of these are about the same: the day, the sum, and half of what was told. */
 function mayBePaperOf(paper: Bought, told: Bought): boolean {
   const later = daysSince(told.day, localNoon(paper.day));
@@ -200,9 +207,11 @@ function mayBePaperOf(paper: Bought, told: Bought): boolean {
   // Nobody rounds the sum of a paper that is printed days later, or of a list that has nothing of it.
   const isNear = later <= (isOfMaterial ? 1 : 0) || !paper.isDated;
   const isRounded = isNear && (isOfMaterial || told.materials.length === 1);
+  const isAbout = (sum: Money, printed: Money) =>
+    isAboutSame(sum, printed) && (isOfMaterial || isInRoundFigures(sum, printed));
   const isOfSum =
     isOfSameSum(told, paper) ||
-    (isRounded && told.sums.some(sum => paper.sums.some(printed => isAboutSame(sum, printed))));
+    (isRounded && told.sums.some(sum => paper.sums.some(printed => isAbout(sum, printed))));
   return [Math.abs(later) <= 1 && !isOther, isOfSum, isOfMaterial].filter(Boolean).length > 1;
 }
 
