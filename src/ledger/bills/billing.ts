@@ -363,6 +363,16 @@ export function hasAgreedTo(db: Database, objectId: string, id: string): boolean
   return hasAgreed || hasAny(db, reports, and(eq(reports.id, id), hadAgreed));
 }
 
+/** When he first did; nothing where that was a version before. */
+export function agreedAt(db: Database, objectId: string, id: string): string {
+  const {accepted_at} = reports;
+  const isHis = eq(reports.id, id);
+  if (hasAny(db, reports, and(isHis, hadAgreed))) return '';
+  const {accepted} = db.select({accepted: accepted_at}).from(reports).where(isHis).get()!;
+  const paid = paidBills(db, countedReportsByObject(db, [objectId])).get(id)?.at;
+  return [accepted, paid].flatMap(at => at || []).sort()[0] ?? '';
+}
+
 type SentForm = Pick<
   typeof reports.$inferSelect,
   'format' | 'edited_at' | 'accepted_at' | 'link_id'

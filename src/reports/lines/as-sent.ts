@@ -58,20 +58,22 @@ interface SentState {
   isEdited: boolean;
   /** The materials that its own purchases price otherwise since. */
   pricedAnew: ReadonlySet<string | undefined>;
+  /** Those of them for which a new version was due before the customer agreed to this one. */
+  pricedBefore: ReadonlySet<string | undefined>;
 }
 
 /**
  * The lines made anew from the books, for a bill that went out: it goes on saying what the customer has
  * read, whatever its works and materials are called by now. The price of a material stays, too, unless its own
- * purchases make another one; a customer who has agreed has settled it whatever they do, and nobody is told of a few
- * roubles. But none is settled where it went out at 0 ₽, because its receipt was still to come, or at more than twice its
- * cost or less than half, by a digit too many or too few. Where they have agreed on the sum, only other work is news, and
- * all material stays as it was billed.
+ * purchases make another one; a customer who has agreed has settled it whatever they do from then on, and nobody is
+ * told of a few roubles. But none is settled where it went out at 0 ₽, because its receipt was still to come, or at
+ * more than twice its cost or less than half, by a digit too many or too few. Where they have agreed on the sum, only
+ * other work is news, and all material stays as it was billed.
  */
 export function asSent(
   fact: readonly ReportLine[],
   sent: readonly ReportLine[],
-  {isAgreed, isEdited, pricedAnew}: SentState,
+  {isAgreed, isEdited, pricedAnew, pricedBefore}: SentState,
 ): ReportLine[] {
   const before = groupBy(
     sent.filter(line => line.qty_fact > 0),
@@ -104,8 +106,9 @@ export function asSent(
       !isSmallChange && earlier.some(({price_fact: was}) => isFarOff(was, first.price_fact));
     const hadCost = earlier.every(line => line.price_fact > 0);
     const isNoNews = isSmallChange || (hadCost && !pricedAnew.has(first.source_id));
+    const hasAgreed = isAgreed && !pricedBefore.has(first.source_id);
     // A tool costs the object but a share of the price that is billed.
-    const isPriceAgreed = (isAgreed || (isNoNews && !first.reusable)) && isPriced;
+    const isPriceAgreed = (hasAgreed || (isNoNews && !first.reusable)) && isPriced;
     const isSettled = isPriceAgreed && !isSlip && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
     // A line from stock can be taken back with its own write-offs, so it stays apart.

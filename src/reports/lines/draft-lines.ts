@@ -37,7 +37,7 @@ import {
   stillLeft,
   visibleLines,
 } from '#/domain';
-import {billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
+import {agreedAt, billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
 import {isDeletedBefore} from '#/ledger/bills/held-work';
 import {recordedMaterial, withoutIncluded} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
@@ -260,7 +260,11 @@ function ofRecords(
   const isEdited =
     isAgreed && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.edited_at)));
   const pricedAnew = isSent ? materialPricedAnew(db, objectId, storedAt ?? '') : new Set<string>();
-  const fact = isSent ? asSent(recorded, known, {isAgreed, isEdited, pricedAnew}) : recorded;
+  const pricedBefore = isAgreed
+    ? materialPricedAnew(db, objectId, storedAt ?? '', agreedAt(db, objectId, id))
+    : new Set<string>();
+  const sentState = {isAgreed, isEdited, pricedAnew, pricedBefore};
+  const fact = isSent ? asSent(recorded, known, sentState) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const before = unsaved?.change(known) ?? known;

@@ -319,6 +319,17 @@ describe('after a bill for 4 900 ₽ went out', () => {
       null,
     ],
     [
+      'a receipt is corrected, and he pays what he was sent',
+      ({db, site, deps, send, correctReceipt, later}) => {
+        send();
+        correctReceipt(60_00);
+        later('07T09:00');
+        const op = {kind: 'in', category: 'customer_payment', amount: 4_900_00} as const;
+        createCashOp(db, {...op, object_id: site, op_date: '2026-04-07'}, deps);
+      },
+      '4 900 ₽ → 4 700 ₽',
+    ],
+    [
       'it is accepted, and a receipt had a digit too many',
       ({db, deps, id, send, correctReceipt}) => {
         send();
