@@ -273,7 +273,10 @@ it('tells what to undo where more was used than one of two purchases has brought
   for (const _ of [1, 2]) buy(cable, 10, 20_00, house);
   createManualWriteoff(db, {material_id: cable, object_id: house, qty: 12}, deps);
   expect(repeatedEntries(db)).toMatchObject([
-    {undoFirst: 'Материал уже израсходован. Сначала уменьшите списания.'},
+    {
+      undoFirst:
+        'Материал уже израсходован. Если не внесена другая закупка, сначала внесите её, а если столько не ушло, уменьшите списания.',
+    },
   ]);
 });
 
