@@ -64,7 +64,7 @@ export function undoFirst(db: Database, purchase: Purchase, materialId: string):
   const days = [...new Set(byCrews.map(({day}) => day))].sort().map(formatDate);
   return days.length > 0
     ? `Сначала отмените приёмку того, на что его потратила бригада: ${days.join(', ')}.`
-    : 'Если не внесена другая закупка, сначала внесите её, а если столько не ушло, уменьшите списания.';
+    : 'Сначала уменьшите списания. Если они верны, внесите закупку, которой не хватает.';
 }
 
 /** What to do where only a part of the purchase was meant for its place: what was used there was used. */

@@ -275,7 +275,7 @@ it('tells what to undo where more was used than one of two purchases has brought
   expect(repeatedEntries(db)).toMatchObject([
     {
       undoFirst:
-        'Материал уже израсходован. Если не внесена другая закупка, сначала внесите её, а если столько не ушло, уменьшите списания.',
+        'Материал уже израсходован. Сначала уменьшите списания. Если они верны, внесите закупку, которой не хватает.',
     },
   ]);
 });
