@@ -43,6 +43,7 @@ export * from './report-lines-typed';
 export * from './report-lines-merge';
 export * from './price-for-all';
 export * from './room-names';
+export * from './price-parts';
 export * from './room-prices';
 export * from './left-out';
 export {headingOf, lineKey, withHeading} from './price-headings';

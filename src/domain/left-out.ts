@@ -13,7 +13,8 @@ import {
 import type {ReportLine} from './report-lines';
 import {markupBase} from './report-lines-markup';
 import {placeKey, positionKey} from './report-lines-typed';
-import {chargesOfRoom, isFlatPrice, isRoomPrice} from './room-prices';
+import {asOtherHalf, isFirstHalf} from './price-parts';
+import {chargesOfRoom, isFlatPrice, isOfOnePrice, isRoomPrice} from './room-prices';
 
 // A room that isn't finished is left out of a bill, and charged in a later one, by lines of which the days of that one
 // have no record.
@@ -38,19 +39,19 @@ export function linesTakenOut(
 
 /** The price of which the user's own line asks a part: 0,5 of «Спальня под ключ», or one «Спальня, половина». */
 function inFull(line: ReportLine): ReportLine {
-  const isHalf = line.qty_billed === 1 && /^(?!.*втор).*половин/iu.test(line.name);
+  const isHalf = line.qty_billed === 1 && isFirstHalf(line.name);
   const isPart = line.kind === 'extra' && (isHalf || line.qty_billed < 1);
-  return isPart && (isRoomPrice(line) || isFlatPrice(line))
-    ? {...line, qty_fact: isHalf ? 2 : 1}
-    : line;
+  return isPart && isOfRoomOrFlat(line) ? {...line, qty_fact: isHalf ? 2 : 1} : line;
 }
+
+const isOfRoomOrFlat = (line: ReportLine): boolean => isRoomPrice(line) || isFlatPrice(line);
 
 /** «Ванная под ключ» for 95 000, of which a bill asks for 50 000. A bargain takes off less than a quarter. */
 export const isPartOfPrice = (line: ReportLine): boolean =>
   line.kind === 'work' &&
   line.qty_billed === 1 &&
   line.price_billed * 4 < line.price_fact * 3 &&
-  (isRoomPrice(line) || isFlatPrice(line));
+  isOfRoomOrFlat(line);
 
 /** As the second of two parts, of which the first is billed. */
 function restOfPrice(line: ReportLine): ReportLine {
@@ -72,6 +73,7 @@ export function asLeftOut(taken: ReportLine): ReportLine {
   const price_fact = markupBase(taken);
   return {
     ...line,
+    name: line.kind === 'extra' ? asOtherHalf(line.name) : line.name,
     qty_fact: 0,
     price_fact,
     qty_billed: roundQty(line.qty_fact - line.qty_billed),
@@ -91,12 +93,12 @@ const isSamePosition = (charge: ReportLine, left: ReportLine): boolean =>
 const isAllOfRoom = (charge: ReportLine): boolean =>
   isFromEarlier(charge) && !charge.is_adjusted && Boolean(charge.zone);
 
-/** What is left of a price for a room after the user's own lines there: «Кухня, аванс» is a part of «Кухня под ключ». */
+/** What is left of a price after the user's own lines for the same: «Кухня, аванс» is a part of «Кухня под ключ». */
 export function withoutParts(price: ReportLine, lines: readonly ReportLine[]): ReportLine[] {
-  const isPart = (own: ReportLine) =>
-    own.kind === 'extra' && isRoomPrice(own) && placeKey(own) !== placeKey(price);
-  const parts = chargesOfRoom(lines, {zone: price.zone}).filter(isPart);
-  if (parts.length === 0 || !isRoomPrice(price)) return [price];
+  const parts = lines.filter(
+    own => own.kind === 'extra' && placeKey(own) !== placeKey(price) && isOfOnePrice(own, price),
+  );
+  if (parts.length === 0) return [price];
   const whole = lineAmount(price.qty_billed, price.price_billed);
   const billed = reportTotals(parts).billed;
   if (billed > whole || isAboutSame(billed, whole)) return [];
@@ -112,9 +114,9 @@ export function restToBill(taken: ReportLine, others: readonly ReportLine[]): Re
   const isIt = (line: ReportLine) => placeKey(line) === placeKey(taken);
   if (taken.kind === 'extra' && others.some(isIt)) return [];
   const left = asLeftOut(taken);
-  if (taken.qty_billed === 0 || !isRoomPrice(left)) return [left];
+  if (taken.qty_billed === 0 || !isOfRoomOrFlat(left)) return [left];
   const isInPrice = (line: ReportLine) =>
-    line.kind === 'work' && !isRoomPrice(line) && chargesOfRoom([left], line).length > 0;
+    line.kind === 'work' && chargesOfRoom([left], line).length > 0;
   const {billed} = reportTotals(others.filter(isInPrice));
   return withoutParts(left, others).filter(rest =>
     isWorthReminding(Math.abs(lineAmount(rest.qty_billed, rest.price_billed) - billed)),

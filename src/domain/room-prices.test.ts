@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {factLines} from './report-lines';
-import {isPriceOfWork, isRoomPrice, roomNamed} from './room-prices';
+import {isPriceOfWork, isRoomPrice, roomNamed, roomOfPrice} from './room-prices';
 
 test.each([
   ['Спальня под ключ', 'Спальня'],
@@ -10,6 +10,7 @@ test.each([
   ['Балкон, половина сейчас', 'Балкон'],
   ['Балкон кухни', 'Балкон на кухне'],
   ['Кабинет 2 целиком', 'Кабинет 2'],
+  ['Балкон под ключ, вторая половина', 'Балкон'],
   ['Доставка', undefined],
   ['Вынос мусора из спальни', undefined],
   ['Дверь в детскую', undefined],
@@ -47,6 +48,9 @@ test.each([
   ['Ремонт квартиры под ключ', null, true],
   ['Капитальный ремонт 2-комнатной квартиры под ключ', null, true],
   ['Квартира 54 м² под ключ, аванс', 'Зал', true],
+  ['Ремонт квартиры под ключ, первая половина', null, true],
+  ['Ремонт квартиры под ключ, 2-й платёж', null, true],
+  ['Ремонт дома по договору, 1 этап', null, true],
   ['Ремонт дома', null, true],
   ['Ремонт под ключ', null, true],
   ['Ремонт под ключ', 'Зал', false],
@@ -59,4 +63,11 @@ test.each([
 ])('«%s» in «%s» is the price for all work on the object: %s', (name, zone, isPrice) => {
   const [line] = factLines([{name, zone, unit: 'шт', qty: 1, price: 90_000_00}]);
   expect(isPriceOfWork(line!)).toBe(isPrice);
+});
+
+test.each([
+  ['Кухня под ключ, 1 этап', 'Кухня'],
+  ['Кабинет 2 под ключ, последний платёж', 'Кабинет 2'],
+])('«%s» is the price of «%s»', (name, room) => {
+  expect(roomOfPrice(name)).toBe(room);
 });

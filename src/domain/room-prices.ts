@@ -1,6 +1,7 @@
 import type {Money} from './money';
 import {nameScore} from './named-sites';
 import {isService} from './paid-services';
+import {withoutPart} from './price-parts';
 import {isFromEarlier, percentOfMaterial, reportTotals} from './report-lines';
 import type {LineFigures, ReportLine, ReportLineKind} from './report-lines';
 import {NO_ZONE, roomInBill, roomKey, zoneTitles} from './report-model';
@@ -32,12 +33,12 @@ const ALL_OF_FLAT = new RegExp(`^(?:\\S*(?:\\d\\S*|[иоы]й|ого)\\s)*${FLAT
 /** «Квартира 54 м²», but not «Дом, крыша». */
 const JUST_FLAT = new RegExp(`${ALL_OF_FLAT.source}(?!.*\\p{L}{3})`, 'iu');
 
-/** What the name of a price for all of a room or flat says besides, perhaps of one that is paid in parts. */
+/** What the name of a price for all of a room or flat says besides. */
 const OF_WHOLE =
-  /(?<!\p{L})(?:под ключ|ремонт|отделк|работ|цел|полност|вс[её]|вся|половин|част|аванс|предоплат|остат|сейчас)\p{L}*/giu;
+  /(?<!\p{L})(?:под ключ|по договор|ремонт|отделк|работ|цел|полност|вс[её]|вся)\p{L}*/giu;
 
 const withoutWhole = (name: string): string =>
-  name
+  withoutPart(name)
     .replaceAll(OF_WHOLE, ' ')
     .replace(/[\s,.]+/g, ' ')
     .trim();
@@ -70,6 +71,19 @@ const isPriceOfAll = (line: LineInRoom): boolean => {
 
 /** A price that stands for the work of its room, or for all on the object. */
 export const isPriceOfWork = (line: LineInRoom): boolean => isRoomPrice(line) || isPriceOfAll(line);
+
+/** Parts of a price may have names of their own: «Ремонт квартиры, аванс» and «Квартира под ключ, остаток». */
+export function isOfOnePrice(one: LineInRoom, other: LineInRoom): boolean {
+  if (isRoomPrice(one) || isRoomPrice(other)) {
+    return isRoomPrice(one) && isRoomPrice(other) && roomKey(one.zone) === roomKey(other.zone);
+  }
+  const [first, second] = [one, other].map(({name}) => withoutWhole(name).toLowerCase());
+  return (
+    isFlatPrice(one) &&
+    isFlatPrice(other) &&
+    (first === second || (isPriceOfAll(one) && isPriceOfAll(other)))
+  );
+}
 
 const isOfAll = ({name, zone}: LineInRoom): boolean =>
   isCalledLike(withoutWhole(name), zone!) || roomNamed(name, [zone!]) !== undefined;

@@ -1,3 +1,4 @@
+import {eq} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {separateMoments} from '#/db/deps';
 import {reportLines} from '#/db/schema/records';
@@ -939,6 +940,35 @@ test('the other half of a room waits, too, where the first was typed as a sum', 
   expect(ofKitchen(THIRD.from)).toMatchObject([{qty_billed: 1, price_billed: 17_500_00}]);
   send(THIRD, [...startLines(db, site, THIRD), half('Кухня под ключ, вторая половина')]);
   expect(ofKitchen('2026-04-16')).toEqual([]);
+});
+
+test.each([
+  ['Ремонт квартиры под ключ', 'первая половина', 'вторая половина'],
+  ['Ремонт квартиры под ключ', 'половина', 'половина'],
+  ['Электрика квартиры под ключ', '1-я половина', '2-я половина'],
+  ['Кухня под ключ', 'первая половина', 'вторая половина'],
+])('of «%s, %s» the next bill offers the %s, and none a third', (name, first, second) => {
+  const {db, site, send, others} = openPricedBedroom();
+  const half = (part: string) => {
+    const line = extraLine(`${name}, ${part}`, 'усл', 1, 150_000_00);
+    return name.startsWith('Кухня') ? inRoom(line, 'Кухня') : line;
+  };
+  const halves = (from: string) =>
+    leftOutBefore(db, site, {from}).flatMap(({line}) => (line.kind === 'extra' ? line : []));
+  send(SECOND, [half(first)]);
+  const [rest, ...more] = halves(THIRD.from);
+  expect([rest, more]).toMatchObject([half(second), []]);
+  expect(chargedTwice([rest!], others('', true))).toEqual([]);
+  const next = send(THIRD, [rest!]);
+  expect(halves('2026-04-16')).toEqual([]);
+  // Whoever types it may call it otherwise, and earlier versions offered it under the first one's name.
+  for (const part of ['вторая половина', 'остаток', first]) {
+    db.update(reportLines)
+      .set({name: `${name}, ${part}`})
+      .where(eq(reportLines.report_id, next))
+      .run();
+    expect(halves('2026-04-16')).toEqual([]);
+  }
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ReportLine} from '#/domain';
 import {
+  asLeftOut,
   asRecorded,
   chargesOfRoom,
   formatPeriod,
@@ -224,7 +225,14 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
   const ofOthers = others.flatMap(({lines}) => lines);
   const isSettled = (line: ReportLine) => restToBill(line, ofOthers).length === 0;
   const settled = new Set(linesTakenOut(bill).filter(isSettled).map(placeKey));
-  const asked = bill.filter(line => !settled.has(placeKey(line)) && !isLoweredBy(ofOthers, line));
+  const rests = linesTakenOut(ofOthers).flatMap(line =>
+    line.kind === 'extra' ? asLeftOut(line) : [],
+  );
+  const isRest = (line: ReportLine) =>
+    rests.some(rest => placeKey(rest) === placeKey(line) && line.qty_billed <= rest.qty_billed);
+  const asked = bill.filter(
+    line => !settled.has(placeKey(line)) && !isRest(line) && !isLoweredBy(ofOthers, line),
+  );
   // Those beside a price of this bill are named with that.
   const unpriced = worksOf(bill, true).filter(work => chargesOfRoom(bill, work).length === 0);
   const noteOn = (price: string, zone: string | undefined, where: string, way: string) => {

@@ -1,0 +1,21 @@
+// Who agrees one price for a room or a flat often pays it in parts, each a line of its own.
+
+/** «Первая половина», «2-й платёж», «остаток», and «1 этап» behind a comma: «Кабинет 1» is a room. */
+const PART =
+  /(?<!\p{L})(?:(?:(?:перв|втор|трет|последн|оставш)\p{L}*|\d+-\p{L}+|(?<=,\s*)\d+)\s+)?(?:половин|част|этап|плат[её]ж|оплат|аванс|предоплат|остат|сейчас)\p{L}*/giu;
+
+/** The name of the whole price, where it has one. */
+export const withoutPart = (name: string): string => name.replaceAll(PART, ' ');
+
+/** «Половина» may be either, and is the first unless that was billed. */
+export const isFirstHalf = (name: string): boolean => /(?<!втор\p{L}*\s+)половин/iu.test(name);
+
+const SECOND = new Map([
+  ['перв', 'втор'],
+  ['Перв', 'Втор'],
+  ['1-', '2-'],
+]);
+
+/** The customer has paid «Кухня, первая половина»: what is left is the second. */
+export const asOtherHalf = (name: string): string =>
+  name.replace(/(?:[Пп]ерв|1-)(?=\p{L}+\s+половин)/u, first => SECOND.get(first)!);
