@@ -14,7 +14,8 @@ import type {ReportLine} from './report-lines';
 import {markupBase} from './report-lines-markup';
 import {placeKey, positionKey} from './report-lines-typed';
 import {asOtherHalf, isFirstHalf} from './price-parts';
-import {chargesOfRoom, isFlatPrice, isOfOnePrice, isRoomPrice} from './room-prices';
+import {roomKey} from './report-model';
+import {chargesOfRoom, isFlatPrice, isOfOnePrice, isRoomPrice, isWhole} from './room-prices';
 
 // A room that isn't finished is left out of a bill, and charged in a later one, by lines of which the days of that one
 // have no record.
@@ -58,6 +59,26 @@ function restOfPrice(line: ReportLine): ReportLine {
   const price = kopecks(line.price_fact - line.price_billed);
   const rest = {price_fact: price, price_billed: price, price_overridden: false};
   return {...line, ...rest, qty_fact: 2};
+}
+
+/**
+ * Tells what the user has taken out of a bill as a part of the price for a flat, «Электрика квартиры под ключ», which that
+ * or an earlier one charges. A room that is out as a whole may only wait, and then so may the material.
+ */
+export function takenForFlat(bill: readonly ReportLine[], earlier: readonly ReportLine[]) {
+  const billed = bill.filter(({kind, qty_billed}) => kind !== 'extra' && qty_billed > 0);
+  const isOut = ({source_id}: ReportLine) => billed.every(own => own.source_id !== source_id);
+  const isWorkIn = (line: ReportLine) =>
+    isOut(line) &&
+    !isWhole(line.name) &&
+    billed.some(own => own.kind === 'work' && roomKey(own.zone) === roomKey(line.zone));
+  const isWaiting = (line: ReportLine) =>
+    line.kind === 'work' && line.qty_billed < line.qty_fact && !isWorkIn(line);
+  const isPart = (line: ReportLine) =>
+    line.kind === 'work' ? isWorkIn(line) : isOut(line) && !bill.some(isWaiting);
+  // Few lines are taken out, and years of bills have many.
+  return (line: ReportLine): boolean =>
+    line.kind !== 'extra' && isPart(line) && [...bill, ...earlier].some(isFlatPrice);
 }
 
 /** Of lines that were left out, at their recorded prices; a typed price has no other. */

@@ -35,6 +35,7 @@ import {
   roundedWithin,
   shownAgain,
   stillLeft,
+  takenForFlat,
   visibleLines,
 } from '#/domain';
 import {agreedAt, billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
@@ -128,8 +129,8 @@ export interface LeftOut {
   line: ReportLine;
   /** A price that was agreed for all stands for it, or that of its room. */
   isAgreed: boolean;
-  /** The price of its room was billed before. */
-  isAtRoomPrice: boolean;
+  /** The price of its room was billed before, or it was taken out for that of the flat. */
+  isInPrice: boolean;
   /** The recorded price at which a part of it was billed, and that of the list today. */
   billedAt?: Money | undefined;
   listed?: Money | undefined;
@@ -180,6 +181,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       const [earlier, since] = [bills.slice(0, at), bills.slice(at)].map(some =>
         some.flatMap(own => own.lines),
       );
+      const isForFlat = takenForFlat(lines, earlier!);
       // In a bill without rooms, a price for one may stand for any work. The billed half of a price stands for no other.
       const ownLinesFor = ({zone, ...line}: ReportLine) =>
         zone
@@ -196,11 +198,11 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       const left = read(one)
         .filter(line => chargesOfRoom(since!, line).length === 0)
         .flatMap(line => {
-          const isAtRoomPrice = chargesOfRoom(earlier!, line).length > 0;
-          const isAgreed = isAtRoomPrice || (line.qty_billed === 0 && isCovered(line));
+          const isInPrice = chargesOfRoom(earlier!, line).length > 0 || isForFlat(line);
+          const isAgreed = isInPrice || (line.qty_billed === 0 && isCovered(line));
           const ownLines = ownLinesFor(line);
           const begun = lines.find(own => own.qty_billed > 0 && placeKey(own) === placeKey(line));
-          const known = {bill, isAgreed, isAtRoomPrice, billedAt: begun?.price_fact, ownLines};
+          const known = {bill, isAgreed, isInPrice, billedAt: begun?.price_fact, ownLines};
           return restToBill(line, earlier!).map(rest => ({...known, line: rest}));
         });
       return [...stillLeft(before, lines), ...left];

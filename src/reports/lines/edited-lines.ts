@@ -17,6 +17,7 @@ import {
   reportTotals,
   sumKopecks,
   sumTakenOut,
+  takenForFlat,
   visibleLines,
 } from '#/domain';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
@@ -87,7 +88,10 @@ export function leftOutWarning(
     line => chargesOfRoom(prices, line).length === 0,
   );
   const isCovered = coveredByOwnLines(state.lines);
-  const waiting = taken.filter(line => line.qty_billed > 0 || !isCovered(line));
+  const isForFlat = takenForFlat(state.lines, ofOthers);
+  const waiting = taken.filter(
+    line => !isForFlat(line) && (line.qty_billed > 0 || !isCovered(line)),
+  );
   const sum = sumTakenOut(waiting.length > 0 ? waiting : taken, ofOthers);
   if (sum === 0) return null;
   const out = `Из отчёта убрано на ${formatRub(sum)}.`;

@@ -134,14 +134,12 @@ const NOTHING: NeverBilled = {
 };
 
 /** It was taken out beside «Черновая отделка под ключ». */
-const isInPrice = ({isAgreed, ownLines}: LeftOut): boolean =>
-  isAgreed && ownLines.some(isBilledPrice);
+const isInPrice = ({isInPrice: isKnown, isAgreed, ownLines}: LeftOut): boolean =>
+  isKnown || (isAgreed && ownLines.some(isBilledPrice));
 
 /** What was taken out of bills and belongs to no price that was billed. */
 export const perhapsForgotten = (db: Database, objectId: string): PerhapsOwed[] =>
-  leftOutBefore(db, objectId, {from: LAST_DAY}).filter(
-    left => !left.isAtRoomPrice && !isInPrice(left),
-  );
+  leftOutBefore(db, objectId, {from: LAST_DAY}).filter(left => !isInPrice(left));
 
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
 export function neverBilled(db: Database, objectId: string, today: string): NeverBilled {

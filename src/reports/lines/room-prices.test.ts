@@ -828,6 +828,64 @@ test('material goes on being part of a price for the whole flat', () => {
   expect(neverBilled(db, site, '2026-04-17')).toMatchObject({work: 0, material: 0, perhaps: 0});
 });
 
+test.each([
+  ['', undefined, undefined, false],
+  ['in a room with other work', 'Кухня', 'Кухня', false],
+  ['with all of its room, which may wait', 'Кухня', 'Зал', true],
+])(
+  'work that was taken out beside the price of a trade for the whole flat is part of it: %s',
+  (_, room, other, isOffered) => {
+    const books = openReportBooks('2026-04-16T09:00:00.000Z');
+    const {db, deps, site, priced, work, material, buy} = books;
+    const cable = material({name: 'Кабель', unit: 'м'});
+    buy(cable, 100, 50_00);
+    const writeoffs = [{material_id: cable, qty: 20}];
+    const [chasing, lamp] = [priced('Штробление', 350_00, 'м'), priced('Монтаж люстры', 1_200_00)];
+    const bill = (period: Period) => {
+      work(chasing, 17, period.from, {note: room, writeoffs});
+      work(lamp, 3, period.from, {note: other});
+      const lines = startLines(db, site, period).map(line =>
+        ['Штробление', 'Кабель'].includes(line.name)
+          ? markAdjusted({...line, qty_billed: 0})
+          : line,
+      );
+      const id = createReport(db, site, () => lines, deps, period);
+      sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+      const state = {lines: lines.map(withUid), markup: {work: 0, material: 0}};
+      const before = billsOfRooms(db, site, {reportId: id, hasPrice: true});
+      return leftOutWarning(
+        {...state, includeMaterials: true},
+        before.flatMap(({lines}) => lines),
+      );
+    };
+    work(priced('Электрика квартиры под ключ', 70_000_00), 1, FIRST.from);
+    // The second bill has no price itself.
+    for (const [period, next] of [
+      [FIRST, SECOND],
+      [SECOND, THIRD],
+    ] as const) {
+      // prettier-ignore
+      expect(bill(period)).toContain(isOffered ? 'Новый отчёт предложит' : 'Если это не входит в цену');
+      const left = leftOutBefore(db, site, next).filter(({isAgreed}) => !isAgreed);
+      const {perhaps, takenOut} = neverBilled(db, site, '2026-04-16');
+      expect([left.length > 0, perhaps > 0, takenOut.length > 0]).toEqual(Array(3).fill(isOffered));
+    }
+  },
+);
+
+test('of two trades with a price each, the one that was put off waits', () => {
+  const {db, site, priced, work, send} = openPricedBedroom();
+  const names = ['Электрика', 'Сантехника'].map(trade => `${trade} квартиры под ключ`);
+  for (const name of names) work(priced(name, 70_000_00), 1, SECOND.from);
+  work(priced('Монтаж люстры', 1_200_00), 3, SECOND.from);
+  const lines = startLines(db, site, SECOND).map(line =>
+    line.name === names[1] ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  send(SECOND, lines);
+  const left = leftOutBefore(db, site, THIRD).filter(({isAgreed}) => !isAgreed);
+  expect(left.map(({line}) => line.name)).toContain(names[1]);
+});
+
 test('the first half of a room’s price is named beside the whole', () => {
   const {db, site, priced, work, send, others} = openPricedBedroom();
   const advance = extraLine('Туалет под ключ, аванс', 'усл', 1, 30_000_00);
