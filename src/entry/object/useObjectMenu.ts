@@ -40,14 +40,21 @@ export function useObjectMenu(
   const {id, name, status} = object;
 
   /** Names what would be forgotten once the object is out of work, and leads there. */
-  const askBeforeClosing = (title: string, message: string, answers: DialogButton[]) => {
-    const waiting = whatWaits(db, id, toIsoDate(new Date()));
+  const askBeforeClosing = (
+    title: string,
+    message: string,
+    answers: DialogButton[],
+    isLeftListed = false,
+  ) => {
+    const waiting = whatWaits(db, id, toIsoDate(new Date()), isLeftListed);
     const settling = ({
       label: text,
       book,
     }: NonNullable<Waiting['settle']>[number]): DialogButton => {
       const onPress = () => {
-        if (attempt(() => book(db, seedDeps))) askBeforeClosing(title, message, answers);
+        if (attempt(() => book(db, seedDeps))) {
+          askBeforeClosing(title, message, answers, isLeftListed);
+        }
       };
       return {text, onPress};
     };
@@ -80,7 +87,7 @@ export function useObjectMenu(
         },
       }));
       if (to === 'active') appAlert(title, message, [CANCEL, ...buttons]);
-      else askBeforeClosing(title, message, buttons);
+      else askBeforeClosing(title, message, buttons, true);
     },
     archive: () => {
       const promise =

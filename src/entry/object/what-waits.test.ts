@@ -214,6 +214,14 @@ test.each([
   },
 );
 
+it('names what lies there once, where it is listed already', () => {
+  const {db, site, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  buy(material({name: 'Кабель'}), 100, 90_00, site);
+  const told = (isLeftListed: boolean) => whatWaits(db, site, TODAY, isLeftListed)[0]?.text;
+  expect(told(false)).toMatch(/на 9\s000\s₽ \(Кабель 100\sм\): он не вошёл/);
+  expect(told(true)).toMatch(/на 9\s000\s₽: он не вошёл/);
+});
+
 it('offers to write off what lies there, though another object lacks some of it', () => {
   const {db, deps, site, object, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const screw = material({name: 'Саморез', unit: 'шт'});

@@ -73,8 +73,13 @@ export const waysOn = (waiting: readonly Waiting[]): ReadonlyMap<string, Href> =
     ),
   );
 
-/** All that has to be dealt with on the object before it is done. */
-export function whatWaits(db: Database, objectId: string, today: string): Waiting[] {
+/** All that has to be dealt with on the object before it is done, perhaps beside a list of what is left there. */
+export function whatWaits(
+  db: Database,
+  objectId: string,
+  today: string,
+  isLeftListed = false,
+): Waiting[] {
   const drafts = outputDraftPool(db, objectId);
   const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
   const never = neverBilled(db, objectId, today);
@@ -96,7 +101,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...unheard(unheardDays(db, objectId)),
     ...unbookedReceipts(db, objectId),
     ...unpriced(db, objectId),
-    ...lying(db, objectId, today),
+    ...lying(db, objectId, today, isLeftListed),
     ...wanted(wishes),
   ];
 }
@@ -168,9 +173,9 @@ function unpriced(db: Database, objectId: string): Waiting[] {
 }
 
 /** Written off on a day of a sent report, it would change what the customer may have paid already, but for a price for all. */
-function lying(db: Database, objectId: string, today: string): Waiting[] {
+function lying(db: Database, objectId: string, today: string, isListed?: boolean): Waiting[] {
   const open = daysPaidForAll(db, objectId, today) ?? nextReportPeriod(db, objectId, today);
-  return lyingMaterial(db, objectId, open ?? {from: today, to: today});
+  return lyingMaterial(db, objectId, open ?? {from: today, to: today}, isListed);
 }
 
 type Named = Pick<BuyRow, 'name' | 'qty' | 'unit'>;

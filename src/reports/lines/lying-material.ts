@@ -53,12 +53,17 @@ export interface LyingMaterial {
   way: {label: string; route: Href};
 }
 
-/** Few works have norms that write their material off by themselves. */
-export function lyingMaterial(db: Database, objectId: string, period: Period): LyingMaterial[] {
+/** Few works have norms that write their material off by themselves. What `isListed` already isn't named again. */
+export function lyingMaterial(
+  db: Database,
+  objectId: string,
+  period: Period,
+  isListed = false,
+): LyingMaterial[] {
   // Comes first: who writes off what lies there has the one that was used twice on the bill.
   const namesake = isAskedAfter(db, objectId) ? usedInstead(db, objectId, period, true) : null;
   const ofCustomer = usedInstead(db, objectId, period);
-  const free = freeMaterial(db, objectId, period);
+  const free = freeMaterial(db, objectId, period, isListed);
   const stored = storedMaterial(db, objectId, period);
   const own = [namesake, ofCustomer, free, stored].filter(one => one !== null);
   return [...own, ...heldMaterial(db, objectId)];
@@ -86,10 +91,16 @@ function heldMaterial(db: Database, objectId: string): LyingMaterial[] {
   });
 }
 
-function freeMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
+function freeMaterial(
+  db: Database,
+  objectId: string,
+  period: Period,
+  isListed: boolean,
+): LyingMaterial | null {
   const lying = lyingStock(db, objectId);
   const value = objectStockValue(db, objectId, lying);
-  const worth = inMoney(value, unpricedAmong(db, lying), ` (${dearest(db, lying)})`);
+  const names = isListed ? '' : ` (${dearest(db, lying)})`;
+  const worth = inMoney(value, unpricedAmong(db, lying), names);
   if (!worth) return null;
   const text = `На объекте лежит ${worth}: он не вошёл ни в маржу, ни в отчёт. `;
   const lacking = overdrawnOn(db, objectId).find(({name, unit}) => {
@@ -112,15 +123,15 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
   const bought = boughtHere(db, objectId, lying);
   const byCrews = boughtByCrews(db, objectId, lying, bought);
   const isCrews = ({material_id: id}: StockLine) => byCrews.some(line => line.material_id === id);
-  const names = lying.filter(isCrews).map(({name}) => name);
-  const toCrews = `Купленное бригадой (${names.join(', ')}) спишет она сама: спросите её.`;
+  const ofCrews = lying.filter(isCrews).map(({name}) => name);
+  const toCrews = `Купленное бригадой (${ofCrews.join(', ')}) спишет она сама: спросите её.`;
   if (leftToOwner(lying, byCrews).length === 0) {
     const params = {editId: byCrews[0]!.purchase_id};
     const way = {label: 'Открыть закупку', route: {pathname: '/purchase/new', params}} as const;
     return {text: text + toCrews, way};
   }
   const advice =
-    names.length > 0
+    ofCrews.length > 0
       ? `${toCrews} Остальное спишите, если оно израсходовано.`
       : isUsedByOther(db, objectId, lying)
         ? 'Возможно, его уже списало другое ваше устройство: сначала откройте приложение там и подождите обмена. Что останется лежать, спишите, если оно израсходовано.'
