@@ -61,11 +61,20 @@ function restOfPrice(line: ReportLine): ReportLine {
   return {...line, ...rest, qty_fact: 2};
 }
 
+export interface BillLines {
+  lines: readonly ReportLine[];
+}
+
 /**
- * Tells what the user has taken out of a bill as a part of the price for a flat, «Электрика квартиры под ключ», which that
- * or an earlier one charges. A room that is out as a whole may only wait, and then so may the material.
+ * Tells what the user has taken out of a bill as a part of the price for a flat, «Электрика квартиры под ключ», that stands
+ * there, or in another one of which he took it, too. A room that is out as a whole may only wait, and then so may the
+ * material.
  */
-export function takenForFlat(bill: readonly ReportLine[], earlier: readonly ReportLine[]) {
+export function takenForFlat(bill: readonly ReportLine[], others: readonly BillLines[]) {
+  const priced = [{lines: bill}, ...others].filter(({lines}) => lines.some(isFlatPrice));
+  const inPrice = new Set(
+    priced.flatMap(({lines}) => linesTakenOut(lines).map(line => line.source_id)),
+  );
   const billed = bill.filter(({kind, qty_billed}) => kind !== 'extra' && qty_billed > 0);
   const isOut = ({source_id}: ReportLine) => billed.every(own => own.source_id !== source_id);
   const isWorkIn = (line: ReportLine) =>
@@ -76,9 +85,8 @@ export function takenForFlat(bill: readonly ReportLine[], earlier: readonly Repo
     line.kind === 'work' && line.qty_billed < line.qty_fact && !isWorkIn(line);
   const isPart = (line: ReportLine) =>
     line.kind === 'work' ? isWorkIn(line) : isOut(line) && !bill.some(isWaiting);
-  // Few lines are taken out, and years of bills have many.
   return (line: ReportLine): boolean =>
-    line.kind !== 'extra' && isPart(line) && [...bill, ...earlier].some(isFlatPrice);
+    line.kind !== 'extra' && inPrice.has(line.source_id) && isPart(line);
 }
 
 /** Of lines that were left out, at their recorded prices; a typed price has no other. */

@@ -181,7 +181,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       const [earlier, since] = [bills.slice(0, at), bills.slice(at)].map(some =>
         some.flatMap(own => own.lines),
       );
-      const isForFlat = takenForFlat(lines, earlier!);
+      const isForFlat = takenForFlat(lines, bills.slice(0, at));
       // In a bill without rooms, a price for one may stand for any work. The billed half of a price stands for no other.
       const ownLinesFor = ({zone, ...line}: ReportLine) =>
         zone

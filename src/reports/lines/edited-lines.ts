@@ -1,4 +1,4 @@
-import type {Money, Quantity, ReportLine} from '#/domain';
+import type {BillLines, Money, Quantity, ReportLine} from '#/domain';
 import {
   agreedSums,
   asRecorded,
@@ -80,15 +80,16 @@ function materialWarning({lines, includeMaterials}: ReportEditState): string | n
 /** What this report leaves to the next one, unless a price of his own stands for it. */
 export function leftOutWarning(
   state: ReportEditState,
-  ofOthers: readonly ReportLine[] = [],
+  others: readonly BillLines[] = [],
 ): string | null {
+  const ofOthers = others.flatMap(({lines}) => lines);
   // Of work in the price of its room another note speaks.
   const prices = [...state.lines, ...ofOthers].map(asRecorded);
   const taken = linesTakenOut(billedLines(state)).filter(
     line => chargesOfRoom(prices, line).length === 0,
   );
   const isCovered = coveredByOwnLines(state.lines);
-  const isForFlat = takenForFlat(state.lines, ofOthers);
+  const isForFlat = takenForFlat(state.lines, others);
   const waiting = taken.filter(
     line => !isForFlat(line) && (line.qty_billed > 0 || !isCovered(line)),
   );
@@ -111,8 +112,8 @@ export function leftOutWarning(
 }
 
 /** What the user has to know before he says that the customer has the bill. */
-export const billWarnings = (state: ReportEditState, ofOthers?: readonly ReportLine[]): string[] =>
-  [leftOutWarning(state, ofOthers), materialWarning(state)].filter(warning => warning !== null);
+export const billWarnings = (state: ReportEditState, others?: readonly BillLines[]): string[] =>
+  [leftOutWarning(state, others), materialWarning(state)].filter(warning => warning !== null);
 
 /** A price that was agreed beforehand: the work comes on top of it once it is recorded. */
 export function earlyWarning({lines}: ReportEditState): string | null {

@@ -853,10 +853,7 @@ test.each([
       sendReport(db, id, {period, lines, format: 'pdf'}, deps);
       const state = {lines: lines.map(withUid), markup: {work: 0, material: 0}};
       const before = billsOfRooms(db, site, {reportId: id, hasPrice: true});
-      return leftOutWarning(
-        {...state, includeMaterials: true},
-        before.flatMap(({lines}) => lines),
-      );
+      return leftOutWarning({...state, includeMaterials: true}, before);
     };
     work(priced('Электрика квартиры под ключ', 70_000_00), 1, FIRST.from);
     // The second bill has no price itself.
@@ -972,12 +969,7 @@ test.each([
 
     const rest = ownLine(name, qty, price);
     const second = {...bill, lines: [withUid(rest)], includeMaterials: true};
-    expect(
-      leftOutWarning(
-        second,
-        others('', true).flatMap(other => other.lines),
-      ),
-    ).toBeNull();
+    expect(leftOutWarning(second, others('', true))).toBeNull();
     expect(waitingRooms(left, {lines: [withUid(rest)], markup: {work: 0, material: 0}})).toEqual(
       [],
     );
@@ -1047,7 +1039,7 @@ test.each([
       ...chargedTwice(lines, others('', true)),
       leftOutWarning(
         {lines: lines.map(withUid), markup: {work: 0, material: 0}, includeMaterials: true},
-        others('', true).flatMap(other => other.lines),
+        others('', true),
       ),
     ];
     const lines = startLines(db, site, THIRD);

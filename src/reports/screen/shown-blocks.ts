@@ -147,10 +147,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
       model &&
       contentsCard(model, totals, [
         ...droppedNotes(session.dropped),
-        ...billWarnings(
-          session,
-          around.others.flatMap(({lines}) => lines),
-        ),
+        ...billWarnings(session, around.others),
         ...(early ? [early] : []),
         ...(draft ? inRoomPrices(session.lines, around.others) : []),
         ...(draft || session.dirty || change ? chargedTwice(session.lines, around.others) : []),

@@ -63,10 +63,10 @@ export function useReportSending(
         const {head} = desk.session();
         return head ? otherVersionsNotes(db, head.object_id, days) : [];
       },
-      linesOfOthers() {
+      billsOfRooms() {
         const {head, lines} = desk.session();
         const own = {reportId: id, hasPrice: lines.some(isPriceOfWork)};
-        return head ? billsOfRooms(db, head.object_id, own).flatMap(other => other.lines) : [];
+        return head ? billsOfRooms(db, head.object_id, own) : [];
       },
       paidBefore(days) {
         const {head} = desk.session();

@@ -54,7 +54,7 @@ function senderOf(...answers: string[]) {
     isCurrent: () => here,
     openReport: id => happened.push(`opens ${id}`),
     otherBills: () => others,
-    linesOfOthers: () => linesOfOthers,
+    billsOfRooms: () => [{lines: linesOfOthers}],
     paidBefore: () => paid,
     handOver: version => {
       waiting = version;

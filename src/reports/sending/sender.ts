@@ -1,4 +1,4 @@
-import type {Period, ReportLine, ReportModel} from '#/domain';
+import type {BillLines, Period, ReportLine, ReportModel} from '#/domain';
 import {billDoubts} from '#/reports/lines/bill-doubts';
 import {billedLines, billWarnings, storedForm} from '#/reports/lines/edited-lines';
 import type {HandedOver} from '#/reports/records/handed-over';
@@ -37,7 +37,7 @@ export interface SendingSteps {
   /** What a bill of these days has to say of others. */
   otherBills(days: Period): string[];
   /** What others ask for the rooms of this one. */
-  linesOfOthers(): readonly ReportLine[];
+  billsOfRooms(): readonly BillLines[];
   /** What the customer has paid for already in these days. */
   paidBefore(days: Period): string[];
   /** Asks the server after the version before; fails when it can't say. */
@@ -119,7 +119,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
   }
 
   const warningsOn = (session: ReportSession, days: Period) => [
-    ...billWarnings(session, steps.linesOfOthers()),
+    ...billWarnings(session, steps.billsOfRooms()),
     ...steps.otherBills(days),
   ];
 
