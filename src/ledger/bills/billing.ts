@@ -165,7 +165,8 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
   return new Map(
     rows.map(({id, sent_at, edited_at, accepted_at, billed, toHim}): [string, ReportPayment] => {
       const {sum: covered, at, last, offered, told, since} = paid.get(id) ?? UNPAID;
-      const isAhead = covered > 0 && sent_at !== null && at < sent_at;
+      const isOfOtherSum = edited_at === null || toHim !== billed;
+      const isAhead = covered > 0 && sent_at !== null && at < sent_at && isOfOtherSum;
       const isPaid = covered > 0 && isRounding(billed - covered);
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
       const asksMore = edited_at !== null && isWorthReminding((toHim ?? 0) - offered);

@@ -365,11 +365,12 @@ describe('a bill that is lowered to what he has paid of it', () => {
     expect(lowered(9_000_00, 16).toMend()).toEqual([]);
   });
 
-  it('asks for none when he was let off the rest', () => {
+  it.each(['before', 'since'])('asks for none when he paid %s and was let off the rest', when => {
     const {db, deps, pay, bill, toMend} = openFloor();
+    if (when === 'before') pay(8_500_00);
     const {id} = bill(20, '2026-04-01');
     deps.at('2026-04-02T09:00:00.000Z');
-    pay(8_500_00);
+    if (when === 'since') pay(8_500_00);
     forgiveRest(db, id, deps);
     expect(toMend()).toEqual([]);
   });
