@@ -168,6 +168,38 @@ test('what was used of a purchase becomes what was bought in truth', () => {
   expect([at(cable, site)[0], at(pipe, site)[0]]).toEqual([0, 3]);
 });
 
+/** Ten of another make lay in the van; another ten had come before, or none. */
+test.each([
+  [0, [3, 1, 2], [0, 0, 5, 2]],
+  [10, [], [5, 2, 10, 0]],
+])(
+  'what was used from the warehouse becomes what was bought in truth, unless %i of the other make lay there',
+  (before, along, lies) => {
+    const {db, deps, cable, material, object, buy, writeOff, priced, work, later, at} = editBooks();
+    const [pipe, site, dacha] = [material({name: 'Труба'}), object('Дом'), object('Дача')];
+    if (before > 0) buy(before, 900, null);
+    const purchase = buy(10, 900, null);
+    later();
+    work(site, priced(site), {writeoffs: [{material_id: cable, qty: 2}]});
+    later();
+    createMove(
+      db,
+      {material_id: cable, to_object_id: dacha, qty: 3, move_date: '2026-03-10'},
+      deps,
+    );
+    later();
+    writeOff(1, dacha);
+    const saved = getPurchaseForEdit(db, purchase)!;
+    const input = {...saved.purchase, items: [{...saved.items[0]!, material_id: pipe}]};
+    const found = followingRecords(db, saved, input);
+    expect(found.map(({was}) => was.qty)).toEqual(along);
+    later();
+    updatePurchase(db, purchase, input, deps);
+    changeFollowing(db, found, deps);
+    expect([cable, pipe].flatMap(id => [null, dacha].map(place => at(id, place)[0]))).toEqual(lies);
+  },
+);
+
 test('what was used of two wrong materials becomes what each of them was', () => {
   const {db, deps, cable, material, object, buy, writeOff} = editBooks();
   const [pipe, lamp] = [material({name: 'Труба'}), material({name: 'Лампа'})];
