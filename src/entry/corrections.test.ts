@@ -369,6 +369,25 @@ describe('a corrected record', () => {
     expect(form.named()).toEqual([`«Прокладка резиновая»: ${STAYED} - 7\u00a0шт.`]);
   });
 
+  it.each([
+    ['goes along', 60, 40],
+    ['stays in another number', 65, 65],
+  ])('takes cable that was told in the metres of its laying: it %s', (_, told, then) => {
+    const site = openOwnerBooks();
+    const {db, deps, house} = site;
+    const laying = {name: 'Прокладка кабеля', unit: 'м', price: 90_00} as const;
+    const lineId = addObjectWork(db, house, laying, deps);
+    const {work_type_id} = objectWorksByIds(db, [lineId])[0]!;
+    const cable = site.material({name: 'Кабель ВВГнг-LS 3×1,5', unit: 'м'});
+    site.buy(cable, 200, 58_00);
+    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1.05}, deps);
+    const items = [{object_work_id: lineId, qty: 60}];
+    const writeoffs = [{material_id: cable, qty: told}];
+    const day = {object_id: house, work_date: DAY, items, writeoffs};
+    openForm(site, {editId: createOutput(db, day, deps), lineId, qty: '40'}).save();
+    expect(site.card(cable)[0]).toBe(200 - then);
+  });
+
   it('gives the customer’s material back to him, and bills none of it', () => {
     const site = openSite();
     const {db, house, materials, buy, at, record} = site;

@@ -279,8 +279,8 @@ export function usedForVolumes(
 }
 
 /**
- * Two basins for two that were put in: where no norm tells how many there are of a part, it goes with the work that is
- * called like it and has as many.
+ * Two basins for two that were put in, 60 m of cable for 60 m that were laid: what was used in the very number of a work
+ * that is called like it was told with the work, whatever its norm, and goes with it.
  */
 export function partFor(
   db: Database,
@@ -290,8 +290,7 @@ export function partFor(
   now: NormedWork,
 ): Quantity | null {
   const card = findRow(db, materials, id);
-  const isNormed = before.norms.has(id) || now.norms.has(id);
-  if (!card || card.is_reusable || isNormed) return null;
+  if (!card || card.is_reusable) return null;
   const asMany = before.works.filter(({object_work_id: work, name, unit}) => {
     return before.volumes.get(work) === qty && countsAs(unit, card.unit) && !isTakenOut(name);
   });
