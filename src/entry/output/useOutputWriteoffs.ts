@@ -2,7 +2,7 @@ import {useMemo} from 'react';
 import {mapById, parseRuDate, qtyWithUnit} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {beyondStock, normedWork} from '#/ledger/output/corrected-material';
-import {partsToTake, putInBy} from '#/ledger/output/put-in';
+import {otherMake, partsToTake, putInBy} from '#/ledger/output/put-in';
 import {spentBeforeWork, spentWithoutWork, surelySpent} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
@@ -66,32 +66,34 @@ export function useOutputWriteoffs(
     );
     const old = opened.edited?.output;
     const isMoved = old && old.object_id !== objectId;
-    const shown = norms.map(line => {
-      const material = materials.get(line.material_id);
-      const already = line.off && spent.get(line.material_id);
-      const added = line.off && materials.get(byHand[line.id] ?? '');
-      const source =
-        material &&
-        (already
-          ? `уже списано за этот день: ${qtyWithUnit(already, material.unit)}`
-          : added
-            ? `вместо этого вы добавили «${added.name}»`
-            : (toCountAnew(line, material) ??
-              toolPriceText(db, material, objectId) ??
-              sourceLine(db, material, objectId, line.qty, returned)));
-      const used = {qty: line.qty, taken: lines};
-      const [lying] =
-        material && !line.off ? lyingForMissing(db, material, objectId, returned, used) : [];
-      return {...line, material, source, lying, normId: work.norms.get(line.id)?.normId};
-    });
-    // Taken in place of a line, it would be there twice.
-    const inPlace = shown.flatMap(({lying}) => lying?.id ?? []);
     return {
       materials,
-      norms: shown,
+      norms: norms.map(line => {
+        const material = materials.get(line.material_id);
+        const already = line.off && spent.get(line.material_id);
+        const added = line.off && materials.get(byHand[line.id] ?? '');
+        const source =
+          material &&
+          (already
+            ? `уже списано за этот день: ${qtyWithUnit(already, material.unit)}`
+            : added
+              ? `вместо этого вы добавили «${added.name}»`
+              : (toCountAnew(line, material) ??
+                toolPriceText(db, material, objectId) ??
+                sourceLine(db, material, objectId, line.qty, returned)));
+        const used = {qty: line.qty, taken: lines};
+        const normId = work.norms.get(line.id)?.normId;
+        const [lying] =
+          material && !line.off ? lyingForMissing(db, material, objectId, returned, used) : [];
+        const other =
+          material && !line.off && !normId
+            ? otherMake(putIn, {...material, qty: line.qty ?? 0}, lines)
+            : undefined;
+        return {...line, material, source, lying: lying ?? other, normId};
+      }),
       lines,
       toTake: linesToCheck(lines, returned),
-      putIn: partsToTake(putIn, items, lines).filter(part => !inPlace.includes(part.id)),
+      putIn: partsToTake(db, putIn, items, lines),
       spent: surelySpent(again),
       lacking: beyondStock(db, objectId, lines, items, id => {
         const back = returned.get(id);

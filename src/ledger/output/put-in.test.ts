@@ -4,7 +4,7 @@ import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list
 import {openBooks} from '../../../tests/books/books';
 import {updateOutput} from './output-edits';
 import {createOutput} from './outputs';
-import {partsToTake, perhapsPutIn, putInBy} from './put-in';
+import {otherMake, partsToTake, perhapsPutIn, putInBy} from './put-in';
 
 test('a work without a norm is offered the very thing that it puts in', () => {
   const {db, deps, object, material, buy} = openBooks();
@@ -47,11 +47,11 @@ test('what two works put in is offered at once', () => {
     return {object_work_id: work, qty: 5 - 2 * i};
   });
   const works = items.map(line => line.object_work_id);
-  const offered = partsToTake(putInBy(db, house, works), items, []);
+  const offered = partsToTake(db, putInBy(db, house, works), items, []);
   expect(offered).toMatchObject([{id: socket, qty: 8}]);
-  expect(partsToTake(putInBy(db, house, works), items, [{material_id: socket, qty: 8}])).toEqual(
-    [],
-  );
+  expect(
+    partsToTake(db, putInBy(db, house, works), items, [{material_id: socket, qty: 8}]),
+  ).toEqual([]);
 });
 
 test('sockets are offered for the points that no switch was taken for', () => {
@@ -67,6 +67,7 @@ test('sockets are offered for the points that no switch was taken for', () => {
   const putIn = putInBy(db, house, [items[0]!.object_work_id]);
   const offered = (...knobs: number[]) =>
     partsToTake(
+      db,
       putIn,
       items,
       knobs.map(qty => ({material_id: knob, qty})),
@@ -78,6 +79,27 @@ test('sockets are offered for the points that no switch was taken for', () => {
     ]),
   );
   expect([offered(5), offered(12)]).toEqual([[[socket, 7]], []]);
+});
+
+test('a work that has its toilet is offered another make in its place, and none besides', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object();
+  const [first, other] = ['Унитаз Santek', 'Унитаз Roca'].map(name => material({name, unit: 'шт'}));
+  buy(first!, 1, 7000_00, house);
+  const work = {name: 'Установка унитаза', unit: 'шт', price: 3500_00} as const;
+  const id = addObjectWork(db, house, work, deps);
+  const used = {material_id: first!, qty: 1};
+  const items = [{object_work_id: id, qty: 1}];
+  const day = {object_id: house, work_date: '2026-03-09', items, writeoffs: [used]};
+  createOutput(db, day, deps);
+  buy(other!, 1, 14_000_00, house);
+  const offered = (qty: number) =>
+    partsToTake(db, putInBy(db, house, [id]), [{object_work_id: id, qty}], [used]);
+  expect(offered(1)).toEqual([]);
+  expect(offered(2)).toMatchObject([{id: other, qty: 1}]);
+  const inPlace = (qty: number) =>
+    otherMake(putInBy(db, house, [id]), {name: 'Унитаз Santek', qty}, [used])?.id;
+  expect([inPlace(1), inPlace(2)]).toEqual([other, undefined]);
 });
 
 test('what the warehouse is corrected by may have been put in that day', () => {

@@ -1,8 +1,9 @@
 import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {outputItems, outputs} from '#/db/schema/ledger';
-import type {Quantity} from '#/domain';
-import {groupBy, mapById, roundQty, totalQty} from '#/domain';
+import {findRow} from '#/db/find-row';
+import {materials, outputItems, outputs} from '#/db/schema/ledger';
+import type {CalledAlso, Quantity} from '#/domain';
+import {alikeMaterials, countsAs, groupBy, mapById, roundQty, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {worksWithOwnNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -17,6 +18,13 @@ const MOST_SORTS = 3;
 
 export const isTakenOut = (work: string): boolean => /демонтаж/i.test(work);
 
+type Named = CalledAlso & {unit: string};
+
+export const isPutInBy = (work: Named, part: Named): boolean =>
+  !isTakenOut(work.name) &&
+  countsAs(part.unit, work.unit) &&
+  alikeMaterials(work.name, [part]).length > 0;
+
 /** By work that has no norm for it, what lies there and is just what it puts in: «Установка автомата» takes a breaker. */
 export function putInBy(db: Database, objectId: string, workIds: readonly string[]) {
   const works = objectWorksByIds(db, workIds);
@@ -27,12 +35,16 @@ export function putInBy(db: Database, objectId: string, workIds: readonly string
   return works.map(({object_work_id, work_type_id, name, unit}) => {
     const isSilent = normed.has(work_type_id) || isTakenOut(name);
     const lying = isSilent ? [] : lyingInPlaceOf(db, objectId, {id: '', name, unit});
-    return {object_work_id, parts: lying.slice(0, MOST_SORTS)};
+    return {object_work_id, name, unit, parts: lying.slice(0, MOST_SORTS)};
   });
 }
 
-/** As much of each part as the works have put in beyond what is written off: of twelve points, five are switches. */
+/**
+ * As much of each part as the works have put in beyond what is written off: of twelve points, five are switches. The
+ * toilet that was written off lies nowhere any more, and another make is no second one.
+ */
 export function partsToTake(
+  db: Database,
   putIn: ReturnType<typeof putInBy>,
   items: readonly WorkVolume[],
   taken: readonly OutputMaterial[],
@@ -44,12 +56,25 @@ export function partsToTake(
     const done = items.filter(line =>
       works.some(work => work.object_work_id === line.object_work_id),
     );
-    const fitting = new Set(works.flatMap(work => work.parts.map(({id}) => id)));
-    const used = taken.filter(line => fitting.has(line.material_id));
+    const used = taken.filter(({material_id}) => {
+      const card = findRow(db, materials, material_id);
+      return card && works.some(work => isPutInBy(work, card));
+    });
     const qty = roundQty(totalQty(done) - totalQty(used));
     return qty > 0 ? {...part, qty} : [];
   });
 }
+
+/** Another make that lies there in the same number, and may be what was really put in. */
+export const otherMake = (
+  putIn: ReturnType<typeof putInBy>,
+  {name, qty}: CalledAlso & {qty: Quantity},
+  taken: readonly OutputMaterial[],
+) =>
+  alikeMaterials(
+    name,
+    putIn.flatMap(work => work.parts),
+  ).find(part => part.qty >= qty && !taken.some(line => line.material_id === part.id));
 
 /** How much of the material the works of a day have put in there without any. */
 function lackingOf(db: Database, objectId: string, day: string, materialId: string): Quantity {
@@ -64,7 +89,7 @@ function lackingOf(db: Database, objectId: string, day: string, materialId: stri
   const workIds = [...new Set(items.map(line => line.object_work_id))];
   const putIn = putInBy(db, objectId, workIds);
   const lacking = [...groupBy(items, line => line.output_id)].flatMap(([record, done]) =>
-    partsToTake(putIn, done, liveWriteoffs(db, record)),
+    partsToTake(db, putIn, done, liveWriteoffs(db, record)),
   );
   return totalQty(lacking.filter(({id}) => id === materialId));
 }

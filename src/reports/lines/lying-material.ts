@@ -23,7 +23,6 @@ import {
   totalQty,
   unitsAgree,
 } from '#/domain';
-import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {awaitedFromCustomer, isWished} from '#/ledger/buying/buy-list';
@@ -31,7 +30,7 @@ import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
-import {isTakenOut} from '#/ledger/output/put-in';
+import {isPutInBy, isTakenOut} from '#/ledger/output/put-in';
 import {placesBefore} from '#/ledger/past/history';
 import {placeInOrder} from '#/ledger/past/records';
 import {worksWithOwnNorm} from '#/ledger/prices/norms';
@@ -385,9 +384,6 @@ function isHadFor(db: Database, work: WorkDone, {source_id, date, typed}: Had): 
 }
 
 type WorkDone = ReturnType<typeof worksDone>[number];
-
-const isPutInBy = (work: WorkDone, part: PeriodWriteoff): boolean =>
-  !isTakenOut(work.name) && alikeMaterials(work.name, [part]).length > 0;
 
 function withoutNorm(db: Database, done: readonly WorkDone[]): WorkDone[] {
   const normed = worksWithOwnNorm(db, [...new Set(done.map(({source_id}) => source_id))]);
