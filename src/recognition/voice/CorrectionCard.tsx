@@ -21,6 +21,7 @@ import {
   formToCorrect,
   mayBeObjectPrice,
   movedAlong,
+  movedTogether,
   toldBefore,
 } from './corrections';
 import type {Dictation} from './dictation';
@@ -86,10 +87,16 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const leave = () => onChange(key, {isRecorded: true, corrects: {...corrects, isLeft: true}});
   const correct = () => {
     if (told) {
-      onChange(key, {corrects: {...corrects, record: told.id}});
+      const together = movedTogether(db, dictation, line, told);
+      for (const one of together) {
+        onChange(one.key, {corrects: {...one.corrects, record: told.id}});
+      }
+      const isAll = isWhole || (together.length > 1 && along.length === 0);
       const pathname = told.by_hand ? '/writeoff/new' : '/output/new';
       const toChange = refusal && change ? `${name} - ${change}` : undefined;
-      router.push({pathname, params: {...formToCorrect(told), toChange}});
+      const {lineId, ...form} = formToCorrect(told);
+      // Where all of it was wrong, nothing is asked to stay.
+      router.push({pathname, params: {...form, ...(!isAll && {lineId}), toChange}});
     } else if (spoken !== null) {
       setDone();
       askOnChange(dictation.object.id, () => setObjectWorkPrice(db, id, spoken, seedDeps));

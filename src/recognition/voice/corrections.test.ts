@@ -8,7 +8,13 @@ import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {getJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
-import {asSaved, deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {
+  asSaved,
+  deleteOutput,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {createOutput, listOutputs} from '#/ledger/output/outputs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -26,6 +32,7 @@ import {
   formToCorrect,
   mayBeObjectPrice,
   movedAlong,
+  movedTogether,
   openCorrections,
   toldBefore,
 } from './corrections';
@@ -152,6 +159,27 @@ test.each([
   expect(listOutputs(db, garage)).toMatchObject([
     {total: 5 * 350_00, work_date: '2026-03-09', note: 'Кухня'},
   ]);
+});
+
+test('works that were all told on the wrong object go to the right one with their record', () => {
+  const {db, deps, garage, socket, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [])()); // prettier-ignore
+  const wrong: Told = [socket, breaker].map(work => [work, 0, {is_correction: true}]);
+  const day = dictate('2026-03-10T17:00:00.000Z', wrong, [], {site: 'в гараже'})();
+  const [line] = day.start.items;
+  const told = toldBefore(db, day, line!).clear!;
+  expect(movedAlong(db, day, line!, told)).toEqual([]);
+  const items = movedTogether(db, day, line!, told).reduce(
+    (lines, {key}) => changedLine(lines, key, {corrects: {record: told.id}}),
+    day.start.items,
+  );
+  storeDraft(db, day.job.id, {...day.start, items}, deps);
+  expect(closeDone(db, day.job.id, deps)).toBe(false);
+  deps.at('2026-03-10T18:00:00.000Z');
+  const saved = getOutputForEdit(db, told.id)!;
+  const moves = planOutputMove(db, saved.items, garage);
+  updateOutput(db, told.id, {...asSaved(saved), object_id: garage}, deps, moves);
+  expect(closeDone(db, day.job.id, deps)).toBe(true);
 });
 
 test('«не дома, а в гараже» means no older work of the garage, and isn’t done by saving that', () => {

@@ -25,7 +25,9 @@ import type {ToldLine, ToldSoFar} from './told-so-far';
 import {openDictation} from './dictation';
 import {atWrongPlace, isCorrected} from './put-right';
 import {
+  cardOf,
   correctedQty,
+  everywhere,
   isInPacks,
   isSameRoom,
   namesNoFigure,
@@ -147,19 +149,47 @@ export function finishedTarget(
   return right?.status === 'active' ? null : right;
 }
 
-/** The works that would go to the right place or day, too, if the record went there: only one of them was wrong. */
+/** «Не обои, а покраска» stays where it is. */
+function hasWrongPlace(db: Database, dictation: Dictation, line: ToldLine, told: ToldSoFar) {
+  const {room, day} = line.corrects ?? {};
+  const isPlace = Boolean(line.work_match && (room ?? day ?? namesNoFigure(line)));
+  return isPlace && atWrongPlace(db, dictation, line)(told);
+}
+
+/** The line, and the other works of its record that he moves to the same place: it takes them there together. */
+export function movedTogether(
+  db: Database,
+  dictation: Dictation,
+  line: ToldLine,
+  told: ToldSoFar,
+): ToldLine[] {
+  const isMoved = (one: ToldLine) => namesNoFigure(one) && hasWrongPlace(db, dictation, one, told);
+  const placeOf = ({room, corrects}: ToldLine) => [room, corrects?.day].join();
+  if (!isMoved(line)) return [line];
+  const others = dictation.start.items.filter(
+    one =>
+      one.key !== line.key &&
+      one.corrects !== undefined &&
+      placeOf(one) === placeOf(line) &&
+      isMoved(one) &&
+      toldBefore(db, dictation, one).clear?.id === told.id,
+  );
+  return [line, ...others];
+}
+
+/** The works that would go to the right place or day, too, if the record went there: only the others were wrong. */
 export function movedAlong(
   db: Database,
   dictation: Dictation,
   line: ToldLine,
   told: ToldSoFar | undefined,
 ): string[] {
-  const {room, day} = line.corrects ?? {};
-  if (!told || !line.work_match || !(room ?? day ?? namesNoFigure(line))) return [];
-  // «Не обои, а покраска» stays where it is.
-  if (!atWrongPlace(db, dictation, line)(told)) return [];
+  if (!told || !hasWrongPlace(db, dictation, line, told)) return [];
   const works = getOutputForEdit(db, told.id)?.items.map(item => item.object_work_id) ?? [];
-  const others = works.filter(work => work !== told.card);
+  const meant = movedTogether(db, dictation, line, told).flatMap(one =>
+    everywhere(db, cardOf(one)),
+  );
+  const others = works.filter(work => !meant.includes(work));
   return objectWorksByIds(db, others).map(({name}) => name);
 }
 
