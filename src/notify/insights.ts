@@ -40,11 +40,11 @@ import {dismissalOf, readDismissed, withoutAccepted} from '#/ledger/dismissed-fi
 import {liveReceipts} from '#/ledger/jobs/jobs';
 import {objectBalances} from '#/ledger/money/home-money';
 import {repeatedEntries, repeatedPayments, repeatedPayouts} from '#/ledger/money/repeated';
-import {adviceOnLacking} from '#/ledger/money/returned-goods';
+import {adviceOnLacking, whatThereWas} from '#/ledger/money/returned-goods';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {takenByBothNorms} from '#/ledger/output/taken-by-both-norms';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
-import {overdrawnSince} from '#/ledger/stock/overdrawn';
+import {inNeed, overdrawnSince} from '#/ledger/stock/overdrawn';
 import {listTrash} from '#/ledger/trash/trash';
 import {allReportDrafts} from '#/server/attention/attention';
 import {NO_ACCESS} from '#/team/member/membership';
@@ -376,15 +376,18 @@ function missingIncome(
   const names = materials.slice(0, 3).map(material => material.name);
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
   const {material, found, move} = adviceOnLacking(db, materials);
-  const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
-  const on = first.place_name === null ? '' : ` на «${first.place_name}»`;
+  const came = whatThereWas(db, materials);
+  const need = inNeed(db, first);
+  const [on, qty] = need
+    ? [` на «${getObject(db, need.to)!.name}»`, need.lacking]
+    : ['', -first.own_qty];
   return [
     {
       kind: 'writeoff_no_income',
       key: 'writeoff_no_income',
       title:
         materials.length === 1
-          ? `«${first.name}»${on}: списано на ${qtyWithUnit(-first.own_qty, first.unit)} больше, чем ${on ? 'там было' : came}`
+          ? `«${first.name}»${on}: списано на ${qtyWithUnit(qty, first.unit)} больше, чем ${on ? 'там было' : came}`
           : `Списано больше, чем ${came}: ${names.join(', ')}${rest}`,
       hint: found
         ? `${found}.`

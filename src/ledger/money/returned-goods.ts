@@ -12,9 +12,18 @@ import {lessOf} from '#/ledger/buying/same-purchase';
 import {lastUse, usesSince} from '#/ledger/buying/used-up';
 import {perhapsRolls} from '#/ledger/stock/counted-rolls';
 import type {MendingMove} from '#/ledger/stock/elsewhere';
-import {elsewhereWith, firstFound, lyingFor, moveToMend} from '#/ledger/stock/elsewhere';
+import {
+  elsewhereWith,
+  firstFound,
+  hasOtherDevice,
+  lyingFor,
+  moveToMend,
+  orElse,
+  pricedElsewhere,
+} from '#/ledger/stock/elsewhere';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
+import {inNeed} from '#/ledger/stock/overdrawn';
 import {samePlace} from '#/ledger/stock/places';
 import {usedUpBefore, writtenOffTwice} from '#/ledger/stock/taken-twice';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -160,12 +169,21 @@ export const returnedAfterUse = (db: Database, lacking: readonly Lacking[]) =>
 
 /** What an object lacks while another place has it: that can be moved. */
 function lyingElsewhere(db: Database, lacking: readonly Lacking[]) {
-  const first = firstFound(lacking, ({place, own_qty, ...material}) =>
-    place ? lyingFor(db, place, {...material, lacking: -own_qty}) : null,
-  );
+  const first = firstFound(lacking, material => {
+    const need = inNeed(db, material);
+    const lying = need && lyingFor(db, need.to, {...material, lacking: need.lacking});
+    // What this warehouse lacks may also lie in that of another device.
+    return lying && !material.place ? lying + orElse(pricedElsewhere(db)) : lying;
+  });
   if (!first) return null;
-  const {id, place, own_qty} = first.material;
-  return {...first, move: moveToMend(db, {to: place, materialId: id, lacking: -own_qty})};
+  const {material} = first;
+  return {...first, move: moveToMend(db, {...inNeed(db, material)!, materialId: material.id})};
+}
+
+/** Ends «Списано больше, чем …» of them all. */
+export function whatThereWas(db: Database, lacking: readonly Lacking[]): string {
+  if (lacking.every(material => inNeed(db, material))) return 'было на объекте';
+  return hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
 }
 
 /**

@@ -81,6 +81,8 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
       /** Null where the warehouse, or all places together, have too little. */
       place: owing.place,
       place_name: owing.place_name,
+      /** All of it came: what one place lacks, others have. */
+      is_lying: sql`${OWN_QTY} >= 0`.mapWith(Boolean),
       last_use: sql<string>`(${lastUse})`,
     })
     .from(materials)
@@ -155,13 +157,8 @@ export function overdrawnOn(db: Database, objectId: string) {
 const OWN_USED = sql<Quantity>`${writeoffs.qty} - ${writeoffs.customer_qty}`;
 const FROM_WAREHOUSE = sql<Quantity>`${OWN_USED} - ${writeoffs.object_own_qty}`;
 
-/** The uses on the object that took some of what the warehouse lacks: nothing covers the last ones. */
-function lackedOn(
-  db: Database,
-  objectId: string,
-  materialId: string,
-  missing: Quantity,
-): {open: Quantity; used: Quantity}[] {
+/** The uses, the last first, with what each took of what the warehouse lacks: nothing covers the last ones. */
+function usesLacking(db: Database, materialId: string, missing: Quantity) {
   const {material_id, object_id: place, deleted_at, elsewhere, entered_at, created_at} = writeoffs;
   let left = missing;
   return db
@@ -170,11 +167,27 @@ function lackedOn(
     .where(and(eq(material_id, materialId), isNull(deleted_at), eq(elsewhere, false)))
     .orderBy(desc(sql`coalesce(${entered_at}, ${created_at})`))
     .all()
-    .flatMap(use => {
-      const open = Math.min(use.taken, Math.max(0, left));
+    .map(({taken, ...use}) => {
+      const open = Math.min(taken, Math.max(0, left));
       left -= open;
-      return use.place === objectId ? {open, used: use.used} : [];
+      return {...use, open};
     });
+}
+
+const lackedOn = (db: Database, objectId: string, materialId: string, missing: Quantity) =>
+  usesLacking(db, materialId, missing).filter(({place}) => place === objectId);
+
+/** The object that lacks what lies at other places, and how much: what the warehouse lacks was used on one. */
+export function inNeed(
+  db: Database,
+  {id, own_qty, place, is_lying}: ReturnType<typeof overdrawnMaterials>[number],
+): {to: string; lacking: Quantity} | null {
+  if (place) return {to: place, lacking: -own_qty};
+  const uses = is_lying ? usesLacking(db, id, -own_qty) : [];
+  const to = uses.find(({open, place: on}) => on && open > 0)?.place;
+  if (!to) return null;
+  const there = uses.filter(use => use.place === to);
+  return {to, lacking: roundQty(there.reduce((sum, {open}) => sum + open, 0))};
 }
 
 /**

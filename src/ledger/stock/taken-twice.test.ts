@@ -50,9 +50,12 @@ async function openDevices() {
   return {phone, desk, site, shed, primer, glue, sync, told};
 }
 
-test.each([5, 60])(
+test.each([
+  [5, '«Клей»: списано на 21 кг больше, чем пришло на это устройство'],
+  [60, '«Клей» на «Дом»: списано на 21 кг больше, чем там было'],
+])(
   'what the desk has used out of the phone’s warehouse is no shortage there, with %i kg on another object',
-  async left => {
+  async (left, title) => {
     const {phone, desk, site, shed, glue, sync, told} = await openDevices();
     for (const {deps} of [phone, desk]) deps.at(`${DAY}T09:00:00.000Z`);
     // Another customer's doesn't make up for what the desk lacks.
@@ -65,9 +68,7 @@ test.each([5, 60])(
     }
     createManualWriteoff(desk.db, {material_id: glue, qty: 71, object_id: site}, desk.deps);
     await sync();
-    expect(told(desk).home).toEqual([
-      '«Клей»: списано на 21 кг больше, чем пришло на это устройство',
-    ]);
+    expect(told(desk).home).toEqual([title]);
     const minus = auditFindings(desk.db).filter(({kind}) => kind === 'negative_stock');
     expect(minus).toMatchObject([{amount: -21}]);
     const asked = () =>

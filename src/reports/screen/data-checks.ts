@@ -30,7 +30,7 @@ import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
 import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
-import {adviceOnLacking} from '#/ledger/money/returned-goods';
+import {adviceOnLacking, whatThereWas} from '#/ledger/money/returned-goods';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {firstDayAhead, overlappingReport, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
@@ -47,9 +47,6 @@ export function reportChecks(
   const receipts = waitingReceipts(db, objectId).length;
   const used = new Set(periodWriteoffs(db, objectId, period).map(({source_id}) => source_id));
   const overdrawn = overdrawnOn(db, objectId).filter(({id}) => used.has(id));
-  // What came to an object every device knows.
-  const isSeen = overdrawn.every(({place}) => place);
-  const came = hasOtherDevice(db) && !isSeen ? 'пришло на это устройство' : 'пришло';
   const names = overdrawn.map(({name}) => name).join(', ');
   const {found} = adviceOnLacking(db, overdrawn);
   const unpriced = isBrigadeObject(db, objectId) ? [] : unpricedMaterial(db, objectId, period);
@@ -84,7 +81,7 @@ export function reportChecks(
     receipts > 0 &&
       `Неразобранных чеков: ${receipts} - материал по ним не в отчёте. Разберите в «Требует внимания».`,
     names !== '' &&
-      `Списано больше, чем ${came}: ${names}${found ? `. ${found}` : ' - возможно, не внесён чек, списан не тот материал или его привёз заказчик'}.`,
+      `Списано больше, чем ${whatThereWas(db, overdrawn)}: ${names}${found ? `. ${found}` : ' - возможно, не внесён чек, списан не тот материал или его привёз заказчик'}.`,
     withoutPrice.length > 0 &&
       `Материал ещё без цены: ${withoutPrice.join(', ')}. ${hasOtherDevice(db) ? 'Если закупка внесена на другом вашем устройстве, откройте его: цена придёт с ним' : 'Внесите чек'}.`,
   ].filter(line => line !== false);

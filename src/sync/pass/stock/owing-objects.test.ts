@@ -85,3 +85,23 @@ test.each<[string, act: (books: Books) => void, lacking: number, isLater: boolea
     expect(read(phone)).toEqual(quiet);
   },
 );
+
+test('what was used out of an empty warehouse is fetched from the object where it lies', async () => {
+  const {phone, desk, site, cottage, cable, spend, meet, read} = await openDevices();
+  spend(phone, 5);
+  await meet();
+  // On the cottage there are ten.
+  spend(phone, 6);
+  const [, home, bill] = read(phone);
+  expect(home).toContain('«Кабель» на «Дом»: списано на 6 м больше, чем там было');
+  for (const said of [home, bill]) {
+    expect(said).toContain(`${LIES_THERE}, а если нет, возможно, закупка внесена на другом`);
+    expect(said).not.toContain('на это устройство');
+  }
+  const way = {materialId: cable, from: cottage, to: site, qty: 6};
+  expect(home).toContain(JSON.stringify(way));
+  const move = {from_object_id: cottage, to_object_id: site, move_date: '2026-04-05'};
+  createMove(phone.db, {material_id: cable, qty: 6, ...move}, phone.deps);
+  await meet();
+  for (const device of [phone, desk]) expect(read(device)).toEqual(['[]', '[]', '[]']);
+});
