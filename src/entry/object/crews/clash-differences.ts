@@ -24,6 +24,8 @@ const TOLD: Record<string, [name: string, say: (value: unknown) => string]> = {
   amount: ['сумма', asMoney],
   total: ['сумма', asMoney],
   qty: ['количество', asQty],
+  works: ['работы', String],
+  goods: ['материал', String],
   used: ['материал', String],
   qty_per_unit: ['расход', asQty],
   due_date: ['срок', asDay],

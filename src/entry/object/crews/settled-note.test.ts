@@ -1,7 +1,10 @@
 import {expect, test} from 'vitest';
+import {updateOutput} from '#/ledger/output/output-edits';
+import {createOutput} from '#/ledger/output/outputs';
 import {putAwaySettled} from '#/sync/pass/rivals/settled-clashes';
+import {openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Act} from '../../../../tests/sync/three-devices';
-import {DONE, openDevices} from '../../../../tests/sync/three-devices';
+import {DAY, DONE, openDevices} from '../../../../tests/sync/three-devices';
 import {settledNote} from './settled-note';
 
 test.each<[Act, Act, name: string, text: string, pathname: string | undefined]>([
@@ -146,4 +149,35 @@ test('who has taken his deletion back himself is not told that it was cancelled'
   for (const name of ['desk', 'phone']) expect(await devices[name]!.sync()).toMatchObject(DONE);
   const {db, deps} = devices.phone!;
   expect(settledNote(db, deps)).toBeNull();
+});
+
+test('of several works those are named that were done otherwise, each at its price', async () => {
+  const books = await openSyncingBooks();
+  const [plaster, paint, tiles] = [
+    books.priced('Штукатурка стен', 600_00, 'м²'),
+    books.priced('Покраска стен', 380_00, 'м²'),
+    books.priced('Укладка плитки', 1500_00, 'м²'),
+  ];
+  const items = (painted: number, price = 380_00) => [
+    {object_work_id: plaster, qty: 12, price: 600_00},
+    {object_work_id: paint, qty: painted, price},
+  ];
+  const {site: object_id} = books;
+  const done = {object_id, work_date: DAY, items: items(14), writeoffs: []};
+  const output = createOutput(books.db, done, books.deps);
+  const desk = await books.secondPhone();
+  for (const device of [books, desk]) await device.sync();
+  desk.deps.at('2026-05-04T10:00:00.000Z');
+  const tiled = {object_work_id: tiles, qty: 2, price: 1500_00};
+  updateOutput(desk.db, output, {...done, items: [...items(16, 410_00), tiled]}, desk.deps);
+  books.deps.at('2026-05-04T15:00:00.000Z');
+  updateOutput(books.db, output, {...done, items: items(15)}, books.deps);
+  for (const device of [desk, books, desk]) expect(await device.sync()).toMatchObject(DONE);
+  for (const {db, deps} of [books, desk]) {
+    expect(settledNote(db, deps)?.text.replaceAll('\u00a0', ' ')).toBe(
+      'Сумма: сейчас 12 900 ₽, отменено 16 760 ₽; ' +
+        'работы: сейчас Покраска стен 15 м² по 380 ₽, Укладка плитки 0 м², ' +
+        'отменено Покраска стен 16 м² по 410 ₽, Укладка плитки 2 м² по 1 500 ₽.',
+    );
+  }
 });

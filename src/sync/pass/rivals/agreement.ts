@@ -1,10 +1,11 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import type {Quantity} from '#/domain';
-import {groupBy, qtyWithUnit} from '#/domain';
+import {findRow} from '#/db/find-row';
+import {objectWorks} from '#/db/schema/ledger';
+import type {Money, Quantity} from '#/domain';
+import {formatRub, groupBy, qtyWithUnit, totalQty} from '#/domain';
 import {getObject} from '#/ledger/objects/objects';
-import type {OutputMaterial} from '#/ledger/output/outputs';
-import {qtyByMaterial} from '#/ledger/output/outputs';
+import {listWorkTypes} from '#/ledger/prices/work-types';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Version} from '#/ledger/trash/versions';
@@ -39,10 +40,21 @@ const contentOf = ({data}: WireRecord) =>
 /** In whatever order its lines stand. */
 const sayingOf = (whole: Whole) => whole.map(contentOf).sort().join();
 
-type Sums = ReadonlyMap<string, Quantity>;
 type Card = Pick<Material, 'id' | 'name' | 'unit'>;
 
-/** What tells one version from another. Of several lines the sum says enough. */
+/** The lines that are told by their names, by the field that tells them. */
+const LISTS = {
+  works: {table: 'output_items', link: 'object_work_id', cards: listWorkTypes},
+  goods: {table: 'purchase_items', link: 'material_id', cards: listMaterials},
+  used: {table: 'writeoffs', link: 'material_id', cards: listMaterials},
+} satisfies Record<string, {table: Entity; link: string; cards: (db: Database) => Card[]}>;
+
+type ListName = keyof typeof LISTS;
+
+const linesIn = ([, ...lines]: Whole, list: ListName) =>
+  lines.filter(({entity}) => entity === LISTS[list].table);
+
+/** What tells one version from another. Several lines are told by their names. */
 function told(db: Database, [record, ...lines]: Whole): WireRecord['data'] {
   const {entity, data} = record!;
   const items = lines.filter(line => line.entity === PARTS[entity]?.tables[0]);
@@ -67,12 +79,20 @@ function wholeOf(db: Database, entity: Entity, id: string, goneAt: string | null
   return record.length > 0 ? [...record, ...tables.flatMap(table => rows(table, link))] : [];
 }
 
-const inWords = (cards: readonly Card[], used: Sums): string[] =>
-  cards.map(({id, name, unit}) => `${name} ${qtyWithUnit(used.get(id) ?? 0, unit)}`);
-
-function usedIn(whole: Whole): Sums {
-  const lines = whole.filter(({entity}) => entity === 'writeoffs');
-  return qtyByMaterial(lines.map(({data}) => data as unknown as OutputMaterial));
+/** Of each card what the version says: «Покраска стен 15 м² по 380 ₽». */
+function inWords(db: Database, whole: Whole, list: ListName, cards: readonly Card[]): string[] {
+  const {link} = LISTS[list];
+  const lines = linesIn(whole, list).map(({data}) => {
+    const id = data[link] as string;
+    const card = list === 'works' ? findRow(db, objectWorks, id)?.work_type_id : id;
+    return {card, ...(data as {qty: Quantity; price?: Money})};
+  });
+  return cards.map(({id, name, unit}) => {
+    const own = lines.filter(({card}) => card === id);
+    const prices = [...new Set(own.flatMap(({price}) => price ?? []))].sort((a, b) => a - b);
+    const at = prices.length > 0 ? ` по ${prices.map(formatRub).join(' и ')}` : '';
+    return `${name} ${qtyWithUnit(totalQty(own), unit)}${at}`;
+  });
 }
 
 /** What the record says by now of what was noted as different. */
@@ -83,34 +103,44 @@ export function sayingNow(
 ): WireRecord['data'] {
   const whole = wholeOf(db, entity as Entity, id);
   if (whole.length === 0) return {};
-  // Only some of the material was noted, and by its words.
-  const words = inWords(listMaterials(db), usedIn(whole));
-  const used = differs
-    .flatMap(([field, ...sides]) => (field === 'used' ? (sides as string[]) : []))
-    .find(text => words.filter(one => text.includes(one)).join(', ') === text);
-  return {...told(db, whole), ...(used && {used})};
+  // Only some of the lines were noted, and by their words.
+  const noted = differs.flatMap(([field, ...sides]): [string, string][] => {
+    if (!(field in LISTS)) return [];
+    const list = field as ListName;
+    const words = inWords(db, whole, list, LISTS[list].cards(db));
+    const isNow = (text: string) => words.filter(one => text.includes(one)).join(', ') === text;
+    const now = (sides as string[]).find(isNow);
+    return now ? [[field, now]] : [];
+  });
+  return {...told(db, whole), ...Object.fromEntries(noted)};
 }
 
 function differencesOf(here: WireRecord['data'], there: WireRecord['data']): Difference[] {
-  return Object.entries(there)
-    .filter(([field, value]) => field in here && here[field] !== value && !APART.includes(field))
-    .map(([field, value]) => [field, here[field], value]);
+  // What several lines say is told by their names.
+  const isSaid = (field: string) => here[field] !== undefined && there[field] !== undefined;
+  return Object.keys(there)
+    .filter(field => isSaid(field) && here[field] !== there[field] && !APART.includes(field))
+    .map(field => [field, here[field], there[field]]);
 }
 
-/** The material of which the two have used different quantities. */
-function usedOtherwise(db: Database, here: Whole, there: Whole): Difference[] {
-  if (here[0]?.entity !== 'outputs') return [];
-  const [own, other] = [usedIn(here), usedIn(there)];
-  const differing = listMaterials(db).filter(({id}) => own.get(id) !== other.get(id));
-  if (differing.length === 0) return [];
-  const [ours, theirs] = [own, other].map(used => inWords(differing, used).join(', '));
-  return [['used', ours, theirs]];
+/** The lines of which the two say something else. */
+function listedOtherwise(db: Database, here: Whole, there: Whole): Difference[] {
+  return (Object.keys(LISTS) as ListName[]).flatMap((list): Difference[] => {
+    const most = Math.max(...[here, there].map(whole => linesIn(whole, list).length));
+    // What the record's one line says is told with it.
+    if (most === 0 || (most === 1 && list !== 'used')) return [];
+    const cards = LISTS[list].cards(db);
+    const [own, other] = [inWords(db, here, list, cards), inWords(db, there, list, cards)];
+    const isOther = (_: string, i: number) => own[i] !== other[i];
+    const [ours, theirs] = [own, other].map(words => words.filter(isOther).join(', '));
+    return ours ? [[list, ours, theirs]] : [];
+  });
 }
 
 /** Between what two devices have made of a record; none is a deletion. */
 function between(db: Database, own: Whole | undefined, other: Whole | undefined): Difference[] {
   if (!own || !other) return [['deleted', !own, !other]];
-  return [...differencesOf(told(db, own), told(db, other)), ...usedOtherwise(db, own, other)];
+  return [...differencesOf(told(db, own), told(db, other)), ...listedOtherwise(db, own, other)];
 }
 
 export function overruledDifferences(
