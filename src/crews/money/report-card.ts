@@ -12,6 +12,8 @@ import {crewRefusal} from '#/ledger/crews/guards';
 import type {BrigadeLink} from '#/ledger/crews/links';
 import {brigadeLink, isOfEarlierAccount, worksFor} from '#/ledger/crews/links';
 import {ownerDisplayName} from '#/ledger/crews/owner-name';
+import {objectBalances} from '#/ledger/money/home-money';
+import {inAllNote} from '#/ledger/money/overdue-debt';
 import {getReportHead, sentPeriods} from '#/reports/records/records';
 import {leftBeforeNote} from '#/reports/records/status-texts';
 import type {Composition} from '#/team/member/reports/compose';
@@ -103,6 +105,7 @@ function sentCard(db: Database, link: BrigadeLink | null, sent: BrigadeReport): 
   const mayTell = link !== null && worksFor(db, link.space);
   const payment = reportPayments(db, object_id).get(report_id);
   const notes = isLate ? [] : [debtNote(db, jsonList(sent.request_ids))];
+  const inAll = status === 'accepted' ? inAllNote(object_id, objectBalances(db)) : null;
   return {
     ...{isDraft: false, period: {from, to}, earlier: [], canSend: false},
     notes: [
@@ -111,7 +114,7 @@ function sentCard(db: Database, link: BrigadeLink | null, sent: BrigadeReport): 
       ...troubles(sent),
       ...(refusal ? [danger(refusal)] : []),
     ],
-    totals: sentTotals(sent, notes, payment),
+    totals: sentTotals(sent, notes, inAll, payment),
     // One that has not left needs no word to the owner.
     canWithdraw: !isOthers && (status === 'queued' || (status === 'submitted' && mayTell)),
     canRetry: Boolean(sent.error) && !isOthers,
@@ -149,12 +152,16 @@ function debtNote(db: Database, requestIds: readonly unknown[], unsynced = 0): C
 function sentTotals(
   {status, works_total, materials_total, total}: BrigadeReport,
   notes: CardNote[],
+  inAll: string | null,
   payment?: ReportPayment,
 ) {
   const figures = {works: works_total, materials: materials_total, total};
   if (status !== 'accepted') return {...figures, label: potential(materials_total), notes};
-  if (!payment?.paid && !payment?.unheard) return {...figures, label: 'Заказчик должен', notes: []};
-  return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment))]};
+  const owed = inAll && payment?.status !== 'paid' ? [muted(inAll)] : [];
+  if (!payment?.paid && !payment?.unheard) {
+    return {...figures, label: 'Заказчик должен', notes: owed};
+  }
+  return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment)), ...owed]};
 }
 
 /** Entered late for days that no report has, it comes into no later one by itself. */

@@ -11,7 +11,8 @@ import {getObjectFeed} from '#/ledger/feeds/journal';
 import {repaidObjects} from '#/ledger/crews/terms';
 import type {Job} from '#/ledger/jobs/jobs';
 import {unheardDays} from '#/ledger/jobs/jobs';
-import {overdueDebt} from '#/ledger/money/overdue-debt';
+import {objectBalances} from '#/ledger/money/home-money';
+import {inAllNote, overdueDebt} from '#/ledger/money/overdue-debt';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {getObject, objectPeriod} from '#/ledger/objects/objects';
@@ -39,6 +40,8 @@ export interface ObjectCardData {
   finance: BilledObjectFinance;
   /** What the next report would charge for material: until then it only lowers the margin. */
   materialToBill: Money;
+  /** What the owner of a crew's object owes on all of his, where that is another sum. */
+  inAll: string | null;
   /** The customer has not paid for too long. */
   overdue: boolean;
   /** The days between which work was done. */
@@ -73,11 +76,13 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
   const finance = getObjectFinance(db, id);
   const stock = objectStock(db, id);
   const isOwners = isBrigadeObject(db, id);
+  const debts = isOwners ? objectBalances(db) : new Map([[id, finance]]);
   return {
     object,
     finance,
     materialToBill: isOwners ? 0 : unbilledMaterial(db, id, readReportsInForce(db, [id])),
-    overdue: overdueDebt(db, now, id, isOwners ? undefined : new Map([[id, finance]])),
+    inAll: inAllNote(id, debts),
+    overdue: overdueDebt(db, now, id, debts),
     period: objectPeriod(db, id),
     stock,
     movable: repaidObjects(db).has(id) ? [] : movableStock(db, id, stock),

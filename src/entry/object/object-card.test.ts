@@ -38,6 +38,7 @@ function money(
     {
       object: site as MoneyData['object'],
       finance: {...nothing, ...finance},
+      inAll: null,
       overdue: false,
       crews: noCrews,
       ...data,

@@ -25,10 +25,10 @@ interface MoneyView {
   warnings: string[];
 }
 
-type MoneyData = Pick<ObjectCardData, 'object' | 'finance' | 'overdue' | 'crews'>;
+type MoneyData = Pick<ObjectCardData, 'object' | 'finance' | 'inAll' | 'overdue' | 'crews'>;
 
 export function objectMoney(
-  {object, finance, overdue, crews}: MoneyData,
+  {object, finance, inAll, overdue, crews}: MoneyData,
   today: string,
 ): MoneyView {
   const {billed, material, margin, labor, received, debt} = finance;
@@ -60,6 +60,7 @@ export function objectMoney(
       crews.member
         ? `выплачено заказчиком ${formatRub(received)}`
         : `получено ${formatRub(received)}${missingWork(finance)}`,
+      ...(inAll ? [inAll] : []),
       ...(start_date || end_date ? [`по договору ${dayOr(start_date)} - ${dayOr(end_date)}`] : []),
     ].join(' · '),
     warnings,

@@ -2,7 +2,9 @@ import {describe, expect, it, test} from 'vitest';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {objectBalances} from './home-money';
-import {overdueDebt, overdueDebts} from './overdue-debt';
+import {inAllNote, overdueDebt, overdueDebts} from './overdue-debt';
+
+const plain = (text: string | null) => text?.replaceAll('\u00a0', ' ');
 
 const FIRST_REPORT = '2026-03-01T09:00:00.000Z';
 
@@ -102,7 +104,7 @@ describe('a debt is as old as the bill that made it', () => {
   });
 
   it('unless the owner of crew objects has paid as much ahead on another one', () => {
-    const {db, crewObject, report, payment} = openBilledBooks();
+    const {db, object, crewObject, report, payment} = openBilledBooks();
     const accepted = {...sentAt('2026-03-01'), accepted_at: '2026-03-01T09:00:00.000Z'};
     const [site, other] = [crewObject(), crewObject()];
     report(site, FEBRUARY!, accepted);
@@ -112,6 +114,11 @@ describe('a debt is as old as the bill that made it', () => {
     payment(other, 20_000);
     expect(owed()).toEqual([]);
     expect(overdueDebt(db, new Date('2026-04-15'), site)).toBe(false);
+    const notes = () => [site, other].map(id => plain(inAllNote(id, objectBalances(db))));
+    expect(notes()).toEqual(Array(2).fill('долг по всем его объектам: 0 ₽'));
+    payment(other, 10_000);
+    expect(notes()).toEqual(Array(2).fill('аванс по всем его объектам: 100 ₽'));
+    expect(inAllNote(object(), objectBalances(db))).toBeNull();
   });
 
   it('or as its acceptance by the owner of a crew object', () => {

@@ -1,7 +1,7 @@
 import {insightsConfig} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import type {Balance, Money} from '#/domain';
-import {daysSince, isWorthReminding, sumKopecks} from '#/domain';
+import {daysSince, formatRub, isWorthReminding, sumKopecks} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
 import {lastPayments} from './cash';
 import {objectBalances} from './home-money';
@@ -22,16 +22,26 @@ export interface OverdueDebt {
 }
 
 /** An owner of crews' objects pays for all of them together: what he has paid ahead on one settles another. */
-function leftOfDebt({debt, owner}: Pick<Balance, 'debt' | 'owner'>, debts: Debts): Money {
+function debtInAll({debt, owner}: Pick<Balance, 'debt' | 'owner'>, debts: Debts): Money {
   if (owner === undefined) return debt;
   const same = [...debts.values()].filter(other => other.owner === owner);
-  return Math.min(debt, sumKopecks(same.map(other => other.debt)));
+  return sumKopecks(same.map(other => other.debt));
+}
+
+/** What the owner of a crew's object owes on all of his; null where that is no other sum than on this one. */
+export function inAllNote(objectId: string, debts: Debts): string | null {
+  const balance = debts.get(objectId);
+  const inAll = balance && debtInAll(balance, debts);
+  if (inAll === undefined || inAll === balance?.debt) return null;
+  return `${inAll < 0 ? 'аванс' : 'долг'} по всем его объектам: ${formatRub(Math.abs(inAll))}`;
 }
 
 /** Those of the debts on which the customer has paid nothing for long. */
 export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt[] {
   const owing = [...debts]
-    .map(([objectId, balance]) => ({objectId, debt: leftOfDebt(balance, debts)}))
+    .map(([objectId, balance]) => {
+      return {objectId, debt: Math.min(balance.debt, debtInAll(balance, debts))};
+    })
     .filter(({debt}) => isWorthReminding(debt));
   if (owing.length === 0) return [];
   const {debt_days} = insightsConfig(db);
