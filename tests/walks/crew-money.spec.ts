@@ -2,6 +2,7 @@ import type {Page} from '@playwright/test';
 import {
   acceptReport,
   crewRow,
+  giveShare,
   inviteCrew,
   joinByLink,
   openCrewAtWork,
@@ -10,6 +11,7 @@ import {
   openOwner,
   openWorker,
   sendReport,
+  waitingOf,
 } from './crews';
 import {expect, test} from './fixtures';
 import {expectShown, shown, startAt} from './opening';
@@ -264,4 +266,33 @@ test('a crew is paid and given material without a network, also after a new star
     await expectShown(owner, 'Долг бригадам Электрики аванс 300 ₽', 'выплачено 300 ₽');
     expect(await paidOut(owner)).toBe(300);
   });
+});
+
+test('an advance goes to the object that the form opened with, though work comes in from another', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
+  await joinByLink(worker, await inviteCrew(owner, 'Электрики', ['Дом', 'Гараж']));
+  await giveShare(owner, 60);
+  await openHub(owner);
+  await button(owner, 'Отчёты бригад и долг').click();
+  await button(owner, 'Выплатить').click();
+  const chosen = owner.getByRole('radio', {checked: true}).filter({visible: true});
+  const object = await chosen.last().innerText();
+  await worker.evaluate(other => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    const objects = expoDb.getAllSync<{id: string; name: string}>('SELECT id, name FROM objects');
+    const {id: object_id} = objects.find(({name}) => !name.includes(other))!;
+    const {object_work_id} = ledger.listObjectPrice(db, object_id)[0]!;
+    const items = [{object_work_id, qty: 10}];
+    ledger.createOutput(db, {object_id, work_date: '2025-03-05', items, writeoffs: []}, deps);
+  }, object);
+  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+  await button(owner, 'Приняты').click();
+  await expectShown(owner, 'ожидает приёмки 540 ₽');
+  await field(owner, 'Сумма, ₽').fill('500');
+  await expect(field(owner, `${object} · аванс`)).toHaveValue('500');
 });

@@ -70,14 +70,15 @@ type NewFormProps = FormProps & {
 export function PayoutForm({db, target, present, begun, onDone, onCancel}: NewFormProps) {
   const {objects, preset, debt, unbilled} = target;
   const today = formatDate(useBookDay());
-  // The owner may have the sum in his hand already: unlike the rest it stays as the form opened.
+  // The owner may have the sum in his hand already: it stays as the form opened, and so does what an advance is for.
   const [opened] = useState(() => startAmount(target));
+  const [openedObject] = useState(() => startAdvanceObject(target));
   const [typed, setTyped] = useState<Partial<Typed>>({
     ...(begun.amount && {amount: begun.amount}),
     ...(begun.date && {date: formatDate(begun.date)}),
   });
   const {amount = opened, overrides = {}, note = ''} = typed;
-  const {advanceObject = startAdvanceObject(target)} = typed;
+  const {advanceObject = openedObject ?? startAdvanceObject(target)} = typed;
   // A payout that was begun stays one of that day.
   const change = (changes: Partial<Typed>) => setTyped(old => ({date: today, ...old, ...changes}));
   const date = dateState(typed.date ?? today, text => change({date: text}));
