@@ -3,6 +3,12 @@ import {groupBy, inQuotes, lineAmount, qtyWithUnit, roundQty, sumKopecks} from '
 
 const MOST = 4;
 
+/** Whether some of it has a price that none of it had before. */
+function isRepriced(lines: readonly (ReportLine & {sign: number})[]): boolean {
+  const before = lines.filter(({sign}) => sign < 0).map(line => line.price_billed);
+  return before.length > 0 && lines.some(line => !before.includes(line.price_billed));
+}
+
 /** Names what a bill would charge otherwise if it were made anew, the largest sums first. */
 export function changedLines(told: readonly ReportLine[], anew: readonly ReportLine[]): string {
   const both = [
@@ -14,6 +20,7 @@ export function changedLines(told: readonly ReportLine[], anew: readonly ReportL
     groupBy(both, line => line.source_id ?? line.name).values(),
     lines => ({
       ...lines.at(-1)!,
+      isRepriced: isRepriced(lines),
       more: roundQty(lines.reduce((sum, line) => sum + line.sign * line.qty_billed, 0)),
       sum: sumKopecks(
         lines.map(line => line.sign * lineAmount(line.qty_billed, line.price_billed)),
@@ -26,8 +33,10 @@ export function changedLines(told: readonly ReportLine[], anew: readonly ReportL
     more === 0 ? 'Другая цена' : more > 0 ? 'Больше' : 'Меньше',
   );
   const texts = Array.from(named, ([how, lines]) => {
-    const each = lines.map(({name, unit, more}) =>
-      more === 0 ? inQuotes(name) : `${inQuotes(name)} на ${qtyWithUnit(Math.abs(more), unit)}`,
+    const each = lines.map(({name, unit, more, isRepriced}) =>
+      more === 0
+        ? inQuotes(name)
+        : `${inQuotes(name)} на ${qtyWithUnit(Math.abs(more), unit)}${isRepriced ? ' и по другой цене' : ''}`,
     );
     return `${how}: ${each.join(', ')}.`;
   });
