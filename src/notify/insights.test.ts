@@ -762,6 +762,19 @@ describe('work without receipts', () => {
     expect(titles(evening(60))).toEqual([]);
   });
 
+  it('is not where the material lies on another object', () => {
+    const {db, deps, object, work, buy, material, titles} = openHome();
+    useOtherDevice(db);
+    const [house, shed] = [object('Дом'), object('Сарай')];
+    const output_id = work(house, '2026-03-10', 100);
+    deps.at('2026-03-09T09:00:00.000Z');
+    const cable = material();
+    buy(cable, 10, 100, shed);
+    deps.at('2026-03-10T09:00:00.000Z');
+    writeoffMaterial(db, {material_id: cable, qty: 4, object_id: house, output_id}, deps);
+    expect(titles(evening(60))).toEqual(['«Кабель» на «Дом»: списано на 4 м больше, чем там было']);
+  });
+
   it.each<
     [
       string,
