@@ -23,7 +23,7 @@ import {
   wentOut,
 } from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/paid-before';
-import {isPerhapsOfShop, loweredBy} from '#/ledger/money/returned-goods';
+import {isPerhapsOfShop, loweredBy, namesReturn} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {perhapsPaid} from '#/ledger/money/unsettled';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -140,7 +140,7 @@ export function useBookCash(): (input: CashInput) => void {
         return ask(
           'Это деньги заказчика?',
           'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит. Вернули товар в магазин - уменьшите закупку, деньги встанут сами.',
-          isOfShop(input) ? [FIND_PURCHASE, paid] : [paid, FIND_PURCHASE],
+          namesReturn(input) ? [FIND_PURCHASE, paid] : [paid, FIND_PURCHASE],
           {text: 'Нет, прочее'},
         );
 
@@ -206,10 +206,6 @@ export function useBookCash(): (input: CashInput) => void {
     });
   return enter;
 }
-
-/** «Вернула краску в магазин»: the first answer is the one that fits. */
-const isOfShop = ({note}: Pick<CashInput, 'note'>): boolean =>
-  /возвра|верну|магазин/i.test(note ?? '');
 
 /** Saves what `write` writes, with the price for everything where that is what the customer has paid beyond the records. */
 export function askAboutPayment(

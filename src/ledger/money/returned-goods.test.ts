@@ -73,6 +73,7 @@ test.each<[string, boolean, Partial<CashInput>]>([
 test.each([
   ['Возврат розеток в магазин', true],
   ['Вернул в ЭТМ 2 розетки', true],
+  ['сдал рулон обоев в магазин', true],
   ['вернул долг', false],
   ['Павел вернул', false],
   ['за магазин', false],

@@ -59,13 +59,14 @@ export function loweredBy(
     .all()[0];
 }
 
-/**
- * Whether what stands as a customer's payment may be a shop's money: «Возврат розеток в магазин». He gives back his debt,
- * too.
- */
+/** «Вернула краску», «сдал рулон в магазин». */
+export const namesReturn = ({note}: Pick<CashInput, 'note'>): boolean =>
+  /возвра|верну|(?:в|из) магазин(?!е)/i.test(note ?? '');
+
+/** Whether what stands as a customer's payment may be a shop's money. He gives back his debt, too. */
 export const isPerhapsOfShop = (db: Database, {category, object_id, note}: CashInput): boolean =>
   category === 'customer_payment' &&
-  /возвра|верну/i.test(note ?? '') &&
+  namesReturn({note}) &&
   !/долг/i.test(note ?? '') &&
   !namesCustomer(db, object_id, note);
 

@@ -113,6 +113,9 @@ export function NewWorkForm({
         />
       )}
       {name.trim() && price !== null && !unit ? <Muted>Выберите единицу.</Muted> : null}
+      {name.trim() && price === null && unit ? (
+        <Muted>Введите цену, а пока её не знаете - 0.</Muted>
+      ) : null}
       <Button
         title={buttonTitle}
         disabled={!name.trim() || !unit || price === null || busy}
