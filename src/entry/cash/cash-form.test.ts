@@ -113,6 +113,8 @@ it('tells a payment that was put right aloud as it is now', () => {
   expect(openCash(db, id, {objectId: hers, note: 'не он, а она'})).toMatchObject({
     start: {place: hers, report: null},
   });
+  // She has two.
+  expect(openCash(db, id, {objectId: ''})).toMatchObject({start: {place: null}});
 });
 
 it('moves a payment to another bill of its object', () => {

@@ -14,6 +14,7 @@ import type {CashEntry} from './cash-form';
 /** The parameters of the route. */
 export interface CashParams {
   editId?: string;
+  /** Of an edited one, an empty one is still to be chosen. */
   objectId?: string;
   amount?: string;
   reportId?: string;
@@ -91,7 +92,8 @@ export function openCash(
 
 function openedForEdit(edited: CashOp, corrected: Corrected): OpenedCash {
   const {kind, category, op_date} = edited;
-  const {amount = kopecksToInput(edited.amount), objectId: place = edited.object_id} = corrected;
+  const {amount = kopecksToInput(edited.amount), objectId = edited.object_id} = corrected;
+  const place = objectId || null;
   const report = place === edited.object_id ? edited.report_id : null;
   const note = [edited.note, corrected.note].filter(Boolean).join(', потом: ');
   return {

@@ -547,7 +547,24 @@ test('a payment is found where its sum and its object were wrong', () => {
   const words = 'Лена не двадцать, а двадцать пять дала, и за Лесную, а не за Садовую';
   const told = {words, payer: 'Лена', site: 'за Лесную', sum: 25_000_00, was_sum: 20_000_00};
   const [found] = toldMoney(db, answered({paid: [told]}), 'paid', {day: DAY, objectId: right!}, {});
-  expect(found!.corrects?.id).toBe(id);
+  expect([found!.corrects?.id, found!.isMisplaced]).toEqual([id, true]);
+});
+
+test.each([
+  ['вчера десятку дал не Виктор, а Ольга, и не десять, а двенадцать', 'Ольга', 12_000_00, true],
+  ['вчера десятку дал не Виктор, а Ольга', 'Ольга', 10_000_00, true],
+  ['вчера Виктор дал не десять, а двенадцать', 'Виктор', 12_000_00, false],
+])('«%s» is moved from Виктор, where it stands, to %s, %i: %s', (words, payer, sum, is) => {
+  const {db, deps, object} = openBooks();
+  const [his, hers] = ['Виктор', 'Ольга'].map(customer_name => object('', {customer_name}));
+  const day = '2026-03-09';
+  const payment = {kind: 'in', category: 'customer_payment', object_id: his!} as const;
+  const id = createCashOp(db, {...payment, amount: 10_000_00, op_date: day}, deps);
+  const was_sum = sum === 10_000_00 ? null : 10_000_00;
+  const paid = [{words, payer, sum, was_sum, day}];
+  const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: hers!}, {});
+  expect((told!.corrects ?? told!.like)?.id).toBe(id);
+  expect(told!.isMisplaced).toBe(is);
 });
 
 test('two halves for two objects are no correction of each other', () => {

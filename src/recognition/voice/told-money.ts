@@ -58,6 +58,8 @@ export interface ToldEntry extends ToldSum {
   last?: Entered;
   /** What he says that it was before. */
   corrects?: Entered;
+  /** By his words, that is another's payment, or for another object. */
+  isMisplaced: boolean;
   /** The purchase that was read already and is to be checked. */
   waiting?: Job;
   /** That, where it was read from just these words. */
@@ -208,23 +210,17 @@ function isPaidBy(
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
 
-/** «Не Марина дала, а Тимур», or «за дачу, а не за офис»: what has been paid by her or there, on whatever day. */
-function paidWrongly(
-  db: Database,
-  told: ToldSum,
-  day: string,
+/** «Не Марина дала, а Тимур», or «за дачу, а не за офис»: where it stands is wrong. */
+function isPaidWrongly(
+  {words, payer, site: called}: ToldSum,
   sites: readonly BuildingObject[],
-): Entered[] {
-  const {words, payer, site: called} = told;
-  if (!/(?<!\p{L})не\s/iu.test(words)) return [];
-  const others = sites.flatMap(site => {
-    const customer = {...site, name: '', address: null};
-    const place = {...site, customer_name: null};
-    const isWrong = isNamedWrong(words, payer, customer) || isNamedWrong(words, called, place);
-    return isWrong ? site.id : [];
-  });
-  const isTheirs = ({object_id}: Entered) => others.includes(object_id ?? '');
-  return paymentsOf(db, {...told, day, days: CORRECTED_WITHIN}).filter(isTheirs);
+  {object_id}: Pick<Entered, 'object_id'>,
+): boolean {
+  const site = sites.find(({id}) => id === object_id);
+  if (!site || !/(?<!\p{L})не\s/iu.test(words)) return false;
+  const customer = {...site, name: '', address: null};
+  const place = {...site, customer_name: null};
+  return isNamedWrong(words, payer, customer) || isNamedWrong(words, called, place);
 }
 
 const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>
@@ -352,7 +348,13 @@ export function toldMoney(
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const later = paidLater.includes(one.words) ? since : undefined;
     const near = daysOf(one).flatMap(at => read(db, {...one, day: at, days, later, isWrong}));
-    const others = told === 'paid' ? paidWrongly(db, one, on, sites) : [];
+    // On whatever day.
+    const others =
+      told === 'paid'
+        ? paymentsOf(db, {...one, day: on, days: CORRECTED_WITHIN}).filter(found =>
+            isPaidWrongly(one, sites, found),
+          )
+        : [];
     const isNamedWrong = ({id}: Entered) => isWrong && others.some(other => other.id === id);
     const [first] = [...near, ...others]
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
@@ -456,7 +458,9 @@ export function toldMoney(
       ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest), {id: objectId})
       : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
-    const found = {entered, like, last, corrects, waiting, own, crew};
+    const known = corrects ?? like;
+    const isMisplaced = told === 'paid' && Boolean(known) && isPaidWrongly(rest, sites, known!);
+    const found = {entered, like, last, corrects, isMisplaced, waiting, own, crew};
     return {...rest, ...found, sum, was_sum, key, date: opensOn({...rest, sum})};
   });
 }

@@ -125,7 +125,9 @@ export function useToldMoney(
     const typed = crew
       ? {crew, date, amount}
       : {...whose, date, amount, note: noteOf(entry), kind: is_expense ? 'out' : 'in'};
-    const params = corrects ? {editId: corrects.id, amount, note: words} : typed;
+    // Where only he knows which object it was for, it is to be chosen.
+    const right = entry.isMisplaced ? {objectId: '', ...whose} : {};
+    const params = corrects ? {editId: corrects.id, amount, note: words, ...right} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
         onGo(key);
@@ -158,7 +160,7 @@ export function useToldMoney(
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
         !corrects && {
-          correct: wayTo(correction, {editId: like.id, objectId, note: words}),
+          correct: wayTo(correction, {editId: like.id, objectId, note: words, ...right}),
         }),
     };
   });
