@@ -49,6 +49,10 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     return <Muted>{`Исправлено: в закупке ${qtyWithUnit(found.is, unit)}.`}</Muted>;
   }
   const about = line.corrects?.isReturn ? 'Возврат уменьшает закупку' : 'Вы поправляете закупку';
+  const wayToMove = ({to}: Correction) =>
+    to
+      ? ` Смените в ней объект на «${placeName(names, to)}» или отделите то, что куплено для него.`
+      : '';
   const correct = (found: Correction) => {
     const begun = begunAt(found, line, unit);
     onChange(begun);
@@ -67,7 +71,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
       ) : (
         <Muted>
           {found
-            ? `${about}: ${inLine(dayInWords(found.day), placeName(names, found.place ?? null))}.`
+            ? `${about}: ${inLine(dayInWords(found.day), placeName(names, found.place ?? null))}.${wayToMove(found)}`
             : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
         </Muted>
       )}

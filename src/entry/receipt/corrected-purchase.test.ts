@@ -4,7 +4,12 @@ import {teamDrafts} from '#/db/schema/team';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
-import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {
+  deletePurchase,
+  getPurchaseForEdit,
+  splitPurchase,
+  updatePurchase,
+} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {addReadJob, discardJob} from '#/ledger/jobs/jobs';
@@ -158,6 +163,42 @@ test('of a purchase that went to another customer as a whole, one way there mend
   const moved = {object_id: right, doc_date: '2026-03-05', items: items.slice(0, 2)};
   updatePurchase(db, found.purchase, moved, deps);
   expect(waiting(begun)).toEqual([2]);
+});
+
+test.each([
+  ['кабель с розетками не на Садовую, а на Мира взял', 'Садовая 12'],
+  ['кабель с розетками не Ольге, а Виктору', 'Садовая 12'],
+  ['кабель с розетками не на склад, а на Мира', null],
+])('«%s» means the purchase that stands there, until it has moved', (transcript, wrong) => {
+  const {db, deps, object, material, buy} = openBooks();
+  const right = object('Квартира Мира 8', {customer_name: 'Виктор'});
+  const other = object('Садовая 12', {customer_name: 'Ольга'});
+  const cards = ['Кабель', 'Розетка', 'Изолента'].map(name => ({name, id: material({name})}));
+  const told = cards.slice(0, 2);
+  buy(cards[0]!.id, 50, 89_00, right, {doc_date: '2026-03-11'});
+  const lines = cards.map(({id}) => ({material_id: id, qty: 6, price: 89_00}));
+  const paper = {doc_date: '2026-03-26', items: lines};
+  const id = buy('', 0, 0, wrong && other, paper);
+  deps.at('2026-03-26T18:00:00.000Z');
+  const none = {unit: 'м', qty: 0, price: 0, amount: 0, is_correction: true};
+  const items = told.map(({name, id}) => receiptItem({...none, name, material_match: id}));
+  const context = {kind: 'voice_receipt', object_id: right, ctx: {}} as const;
+  const result = {...RECEIPT, doc_date: null, transcript, items};
+  const opened = openJobReceipt(addReadJob(db, {created_at: deps.now()}, context, result, deps))!;
+  const {fields, opened: read} = openForm(readReceipt(db, opened), opened.day)!;
+  const found = correctionOf(db, fields.lines[0]!, 'м', opened.day)!;
+  expect(found).toMatchObject({purchase: id, to: right});
+  const begun = withChanged(db, fields.lines, 0, begunAt(found, fields.lines[0]!, 'м'), read.materials, opened.day); // prettier-ignore
+  const waiting = () => openCorrections(db, begun, read.materials, opened.day).length;
+  // Saved as it stands, it isn't where it belongs.
+  const same = updatePurchase(db, id, {...paper, object_id: wrong && other}, deps);
+  expect(waiting()).toBe(2);
+  deps.at('2026-03-26T19:00:00.000Z');
+  const parted = getPurchaseForEdit(db, same)!
+    .items.slice(0, 2)
+    .map(item => item.id);
+  splitPurchase(db, same, parted, right, deps);
+  expect(waiting()).toBe(0);
 });
 
 test('a material that stands on two lines is corrected as a whole', () => {

@@ -1,11 +1,22 @@
 import {and, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
-import type {Money, Quantity} from '#/domain';
-import {countsAs, kopecksToInput, localDay, nearestKopeck, roundQty} from '#/domain';
+import type {Money, Quantity, Said} from '#/domain';
+import {
+  countsAs,
+  inPassing,
+  isForWarehouse,
+  isNamedWrong,
+  kopecksToInput,
+  localDay,
+  nearestKopeck,
+  roundQty,
+} from '#/domain';
 import {isUndoAsked} from '#/ledger/crews/record-status';
+import {allSites} from '#/ledger/output/told-site';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
+import {samePlace} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
 import {boughtBefore} from '#/recognition/voice/told-earlier';
 import {changedLine} from '#/ui/kit/line-key';
@@ -29,10 +40,27 @@ export interface Correction extends Bought {
   priced: Money;
   /** Only he can tell what is to change there. */
   isOpen?: boolean;
+  /** It still stands on the object that he has called wrong, and belongs here. */
+  to?: PlaceId;
 }
 
-export const isCorrected = ({was, is, price, priced, isOpen}: Correction): boolean =>
-  was === is && price === priced && !isOpen;
+export const isCorrected = ({was, is, price, priced, isOpen, to}: Correction): boolean =>
+  was === is && price === priced && !isOpen && !to;
+
+/** «Не на Садовую, а на Мира»: where it can't stand. */
+export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[] {
+  const said = inPassing(words ?? '');
+  const sites = /(?<!\p{L})не\s/u.test(said) ? allSites(db) : [];
+  const site = sites.find(({id}) => id === right);
+  if (!site) return [];
+  const place = [site.name, site.address].join(' ');
+  const wrong = sites.filter(one => {
+    const isWrongPlace = isNamedWrong(said, place, {...one, customer_name: null});
+    const customer = {...one, name: '', address: null};
+    return isWrongPlace || isNamedWrong(said, site.customer_name, customer);
+  });
+  return [...wrong.map(({id}) => id), ...(isForWarehouse(said) ? [null] : [])];
+}
 
 /** The line of who goes to correct that purchase. */
 export const begunAt = (
@@ -126,14 +154,20 @@ export function correctionOf(
   day: string,
 ): Correction | null {
   if (boughtFirst(db, line)) return null;
-  const {purchase, was, isReturn, place, isOpen} = line.corrects ?? {};
+  const {purchase, was, isReturn, place, wrongly = [], isOpen} = line.corrects ?? {};
+  const isWrong = (one: Bought) => wrongly.some(place => samePlace(place, one.place));
   const qty = roundQty(readQty(line.qty).value ?? 0);
   const said = readAmount(line.price).value ?? 0;
-  const known = purchasesWith(db, line.target, isReturn);
+  const known = purchasesWith(db, line.target, isReturn).map(one =>
+    isWrong(one) ? {...one, to: place} : one,
+  );
   if (purchase) {
-    const [id = purchase] = standing(db, 'purchase', [purchase]);
+    // Of a split one, the part with the material.
+    const ids = standing(db, 'purchase', [purchase]);
+    const [id = purchase] = ids;
     // All of it may have gone back, and the purchase with it.
-    const now = known.find(one => one.purchase === id) ?? {purchase: id, day, was: 0, price: said};
+    const gone = {purchase: id, day, was: 0, price: said};
+    const now = known.find(one => ids.includes(one.purchase)) ?? gone;
     // Whatever he has typed there is right.
     if (id !== purchase) return {...now, is: now.was, priced: now.price};
     return {...now, is: qty, priced: said || now.price, isOpen};
@@ -142,7 +176,14 @@ export function correctionOf(
   const old = was && isCounted ? roundQty(was * (line.perPack ?? 1)) : null;
   const isMeant = (one: Bought) => (isReturn ? one.was >= qty : one.was === old);
   const isThere = (one: Bought) => !place || one.place === place;
-  const signs = [(one: Bought) => isMeant(one) && isThere(one), isMeant, isThere, () => true];
+  const signs = [
+    (one: Bought) => isMeant(one) && isWrong(one),
+    isWrong,
+    (one: Bought) => isMeant(one) && isThere(one),
+    isMeant,
+    isThere,
+    () => true,
+  ];
   const until = known.filter(one => one.day <= day);
   const found = signs.flatMap(sign => until.find(sign) ?? [])[0];
   if (!found) return null;

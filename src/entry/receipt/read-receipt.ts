@@ -10,7 +10,7 @@ import {boughtPacks} from '#/recognition/bought-pack';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
-import {hasPart} from './corrected-purchase';
+import {hasPart, wrongPlaces} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {cardsByPrint} from './printed-names';
@@ -64,6 +64,9 @@ export function readReceipt(
       return {start: {...onCardsNow(draft.fields, before), place}, materials, placeNote};
     }
     const lines = receiptLines(items, materials, from === 'package', result.total);
+    const isMisplaced = ({is_correction, qty, price, amount}: (typeof items)[number]) =>
+      is_correction && !qty && !price && !amount;
+    const wrongly = items.some(isMisplaced) ? wrongPlaces(db, result.transcript, place) : [];
     const start = {
       supplier: result.supplier ?? '',
       date: formatDate(day),
@@ -80,7 +83,8 @@ export function readReceipt(
         // The fiscal «чек коррекции» corrects nothing here.
         const corrects = isReturn
           ? {isReturn, place, toldAt}
-          : from === 'voice' && told && {...told, place, toldAt};
+          : from === 'voice' &&
+            told && {...told, place, toldAt, ...(isMisplaced(items[at]!) && {wrongly})};
         return corrects ? {...line, corrects} : line;
       }),
     };

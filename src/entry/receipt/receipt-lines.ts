@@ -73,6 +73,8 @@ export interface ReceiptLine {
     isReturn?: boolean;
     /** Where he says that it went. */
     place?: PlaceId;
+    /** Where it stands wrongly, as he says. */
+    wrongly?: readonly PlaceId[];
     /** When he said so: what he had bought by then may not be booked yet. */
     toldAt?: string;
     /** The purchase that he went to correct: `qty` is what it is to have. */
