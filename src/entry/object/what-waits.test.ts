@@ -27,6 +27,7 @@ import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {leftOutBefore, startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {takeAsNotOwed} from '#/reports/lines/not-owed';
+import {withPromises} from '#/reports/lines/told-of-customer';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
 import {billsToMend, changedReports} from '#/reports/lines/report-changes';
@@ -316,6 +317,25 @@ test.each([300_00, 1_500_00])(
     expect(texts()).toEqual([]);
   },
 );
+
+it('names a promise beside the work that was taken out of its bill, in the next one and at the end', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const promise = 'Заказчику обещано за кабель не брать';
+  const told = {llm_raw: JSON.stringify({items: [{}], warnings: [promise]})};
+  work(priced('Прокладка кабеля', 90_00, 'м'), 45, '2026-03-18', told);
+  work(priced('Розетка', 350_00), 2, '2026-03-18');
+  const period = {from: '2026-03-18', to: '2026-03-18'};
+  const lines = startLines(db, site, period).map(line =>
+    line.unit === 'м' ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
+  saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+  const left = withPromises(db, site, leftOutBefore(db, site, {from: TODAY}));
+  const [offer] = waitingRooms(left, {lines: [], markup: {work: 0, material: 0}});
+  const asked = whatWaits(db, site, TODAY).map(({text}) => text);
+  const beside = `За 18.03.2026 надиктовано: ${promise}.`;
+  expect(offer!.text).toContain(`45\u00a0м. ${beside} Если пора это выставить`);
+  expect(asked.join()).toContain(`4\u00a0050\u00a0₽. ${beside} Проверьте`);
+});
 
 it('asks no more for the rest of a room’s price that the customer doesn’t owe', () => {
   const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);

@@ -45,6 +45,7 @@ import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines, perhapsForgotten} from '#/reports/lines/never-billed';
 import {NOT_OWED, takeAsNotOwed} from '#/reports/lines/not-owed';
+import {promisedWith} from '#/reports/lines/told-of-customer';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {billsMore, billsToMend, changeTexts} from '#/reports/lines/report-changes';
 import {nextReportPeriod} from '#/reports/records/records';
@@ -91,7 +92,7 @@ export function whatWaits(
     ...toBill(objectId, never).map((one, i) => (i === 0 ? {...one, settle} : one)),
     ...paid,
     ...toReport(db, objectId),
-    ...perhapsToBill(objectId, never),
+    ...perhapsToBill(db, objectId, never),
     ...perhapsBeyondPrice(objectId, atPrices, never),
     // The same rest may be asked about as a price for everything.
     ...(paid.length > 0 ? [] : perhapsForgiven(db, objectId, never)),
@@ -235,9 +236,15 @@ const refundWay = (objectId: string, sum: Money) => {
 };
 
 /** Only the user knows whether it is billed, so he is asked once, before the object is closed. */
-function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {
+function perhapsToBill(
+  db: Database,
+  objectId: string,
+  {perhaps, takenOut}: NeverBilled,
+): Waiting[] {
   if (perhaps <= 0) return [];
-  const text = `Из отчётов убраны строки на ${formatRub(perhaps)}. Проверьте, не должен ли заказчик за них заплатить.`;
+  const out = `Из отчётов убраны строки на ${formatRub(perhaps)}.`;
+  const promised = promisedWith(db, objectId, takenOut);
+  const text = [out, ...promised, 'Проверьте, не должен ли заказчик за них заплатить.'].join(' ');
   return [
     {
       text,

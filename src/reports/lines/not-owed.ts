@@ -9,6 +9,8 @@ export const NOT_OWED = 'Заказчик не должен';
 export interface PerhapsOwed extends LeftOut {
   /** Under which the answer is kept that he doesn't owe it. */
   answerKey: string;
+  /** What was promised to the customer on the days of that bill. */
+  promised?: readonly string[] | undefined;
 }
 
 /**

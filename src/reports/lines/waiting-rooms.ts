@@ -43,7 +43,9 @@ export function waitingRooms(
     const sum = formatRub(reportTotals(charges).billed);
     const advice = perhapsCharged(room) ?? 'Если пора это выставить, добавьте сюда.';
     const out = `Из прошлых отчётов убрано на ${sum}: ${named.join('; ')}.`;
-    return {charges, left: room, text: [out, advice, ...room.flatMap(otherPrice)].join(' ')};
+    const promised = new Set(room.flatMap(one => one.promised ?? []));
+    const text = [out, ...promised, advice, ...room.flatMap(otherPrice)].join(' ');
+    return {charges, left: room, text};
   });
 }
 

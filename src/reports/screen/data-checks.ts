@@ -1,29 +1,20 @@
-import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
 import {
   chargedWithoutRecords,
-  formatDate,
   formatPeriod,
   formatRub,
-  groupBy,
-  inPassing,
   isWithin,
-  OBJECT_STATUSES,
   qtyWithUnit,
   repeatedEntry,
-  sitesCalled,
   sumKopecks,
 } from '#/domain';
 import {crewInbox} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
-import {jobContext, jobsAnswered, unheardDays, waitingReceipts} from '#/ledger/jobs/jobs';
+import {unheardDays, waitingReceipts} from '#/ledger/jobs/jobs';
 import {repeatedOn} from '#/ledger/money/repeated';
 import {unpricedMaterial} from '#/ledger/money/used-material';
-import {isForBill, withoutObjects} from '#/ledger/jobs/voice-output-result';
-import {listObjects} from '#/ledger/objects/objects';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
@@ -32,6 +23,7 @@ import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {adviceOnLacking, whatThereWas} from '#/ledger/money/returned-goods';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
+import {toldOfCustomer} from '#/reports/lines/told-of-customer';
 import {firstDayAhead, overlappingReport, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
 
@@ -106,42 +98,4 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
   return [
     `В отчёте за ${formatPeriod(last)} ${formatRub(charged)} выставлены вашей строкой. Если работы отсюда в неё входят, вычтите её скидкой - иначе заказчик заплатит дважды.`,
   ];
-}
-
-/** A promise to pay, and what was let go of a debt. */
-const OF_EARLIER_BILL = /обещал\S* плат[её]ж|(?:прощ|прост)\S* .*(?:долг|остат)/i;
-
-/** A promised discount stands in no record: only what was told of it knows, with work or without. */
-function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): string[] {
-  const told = db
-    .all<{day: string; text: string; object_id: string; llm_raw: string; isWork: number}>(
-      sql`SELECT work_date AS day, value AS text, object_id, llm_raw, isWork
-        FROM (
-          SELECT work_date, object_id, llm_raw, 1 AS isWork FROM outputs WHERE deleted_at IS NULL
-          UNION ALL
-          SELECT context_json ->> '$.ctx.today', context_json ->> '$.object_id', result_json, 0 FROM llm_jobs
-          WHERE kind = 'voice_output' AND status = 'done' AND created_at > date(${from}, '-1 day')
-            AND NOT EXISTS (SELECT 1 FROM json_each(result_json, '$.items') WHERE NOT ifnull(value ->> 'is_correction', 0))
-            AND id NOT IN (SELECT record_id FROM trash WHERE kind = 'job' AND restored_at IS NULL AND deleted_at IS NULL)
-        ), json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
-        WHERE work_date BETWEEN ${from} AND ${to} AND type = 'text'
-        ORDER BY day`,
-    )
-    .filter(({text}) => isForBill(text) && !OF_EARLIER_BILL.test(text));
-  const sites = told.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
-  const jobs = jobsAnswered(db, told);
-  // It may have been promised to one customer while he told of another one's work, which has gone there since. Whoever
-  // was asked and has left the work where it is has said whose it is, whatever name was heard.
-  const isMeant = ({text, object_id, llm_raw, isWork}: (typeof told)[number]) => {
-    const isKept =
-      isWork && jobs.get(llm_raw)?.some(job => jobContext(job)?.object_id === object_id);
-    const {site} = storedJson(llm_raw) as {site?: string | null};
-    const [named, ...others] =
-      [inPassing(withoutObjects(text)), isKept ? null : site]
-        .map(said => sitesCalled(said, sites))
-        .find(called => called.length > 0) ?? [];
-    return (named && others.length === 0 ? named.id : object_id) === objectId;
-  };
-  const meant = groupBy(told.filter(isMeant), ({text}) => text);
-  return Array.from(meant, ([text, [{day}]]) => `За ${formatDate(day)} надиктовано: ${text}`);
 }

@@ -30,6 +30,7 @@ import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {recordOf} from '#/reports/lines/period-model';
 import {NOT_OWED, takeAsNotOwed} from '#/reports/lines/not-owed';
 import {besidePrices} from '#/reports/lines/room-prices';
+import {withPromises} from '#/reports/lines/told-of-customer';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
@@ -59,6 +60,9 @@ function useOfDays<Found>(
   const query = () => (period ? read(db, objectId, period) : []);
   return useDbQuery(query, [db, objectId, period?.from, period?.to], options)[0];
 }
+
+const leftWithPromises = (db: Database, objectId: string, period: Period) =>
+  withPromises(db, objectId, leftOutBefore(db, objectId, period));
 
 /** What the customer may still be charged for, each with the way to it. */
 export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around}: ReportDays) {
@@ -118,7 +122,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around
     () => (isOpen ? paidAsPrice(db, objectId, {paid, billed, isOver}) : 0),
     [db, objectId, isOpen, paid, billed, isOver],
   );
-  const leftBefore = useOfDays(leftOutBefore, open);
+  const leftBefore = useOfDays(leftWithPromises, open);
   // Who leaves work to a later bill was paid ahead for it.
   const isWaiting = linesTakenOut(lines).length > 0 || leftBefore.some(({isAgreed}) => !isAgreed);
   const beyond = paidJob || isWaiting ? 0 : above;
