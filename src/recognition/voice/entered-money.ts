@@ -4,7 +4,7 @@ import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {CashCategory, Money, Period} from '#/domain';
-import {aboutSum, isAboutSum} from '#/domain';
+import {aboutSum, isAboutSum, sumKopecks} from '#/domain';
 import {purchasesWithLines} from '#/ledger/buying/booked-before';
 import {boughtMaterials} from '#/ledger/buying/same-purchase';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
@@ -28,7 +28,7 @@ export interface Entered {
 }
 
 /** What is looked for in the books. */
-interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
+interface Sought extends Pick<ToldSum, 'sum' | 'is_expense' | 'items'> {
   day: string;
   /** So many before or after it. */
   days: number;
@@ -77,16 +77,19 @@ export function paymentsOf(
     .all();
 }
 
-/** Those of that sum, and those in which one material cost it. */
-function purchasesWith(db: Database, {sum = null, day, days}: Sought): Entered[] {
+/** Those of that sum, and those in which one material cost it, or all that he names. */
+function purchasesWith(db: Database, {sum = null, items = [], day, days}: Sought): Entered[] {
   return purchasesWithLines(db, isNearDay(purchases.doc_date, day, days)).flatMap(
     ({purchase: {id, doc_date: date, created_at, total: amount, object_id}, lines}) => {
       const found = {id, date, created_at, amount, object_id, purchase_id: id};
       if (sum === null || isAboutSum(amount, sum)) return found;
-      const parts = boughtMaterials(lines).flatMap(one =>
-        Math.abs(one.amount - sum) < 1_00 ? one.key : [],
-      );
-      return parts.length > 0 ? {...found, parts} : [];
+      const bought = boughtMaterials(lines);
+      const isOfSum = (some: typeof bought) =>
+        Math.abs(sumKopecks(some.map(one => one.amount)) - sum) < 1_00;
+      const named = bought.filter(({key}) => items.some(line => line.material_match === key));
+      const isNamed = named.length === items.length && isOfSum(named);
+      const parts = isNamed ? named : bought.filter(one => isOfSum([one]));
+      return parts.length > 0 ? {...found, parts: parts.map(({key}) => key)} : [];
     },
   );
 }

@@ -394,6 +394,24 @@ test('one receipt knows each of its lines by its sum, once', () => {
   expect(told.map(({entered}) => Boolean(entered))).toEqual([true, true, true, false]);
 });
 
+test.each([
+  ['the sum of both', ['Щит', 'УЗО'], 4190_00, true],
+  ['another sum', ['Щит', 'УЗО'], 4000_00, false],
+  ['the sum of other goods', ['Щит', 'Клипса'], 4190_00, false],
+])('two materials of a receipt are in the books with %s', (_, told, sum, isKnown) => {
+  const {db, deps, material} = openBooks();
+  const lines = [['Щит', 1890_00], ['УЗО', 2300_00], ['Клипса', 1200_00]] as const; // prettier-ignore
+  const cards = new Map(lines.map(([name]) => [name as string, material({name})]));
+  const items = lines.map(([name, price]) => ({material_id: cards.get(name)!, qty: 1, price}));
+  const id = createManualPurchase(db, {doc_date: DAY, items}, deps);
+  const named = told.map(name => {
+    return {name, material_match: cards.get(name)!, qty: 1, unit: 'шт', amount: 0};
+  });
+  const bought = [{words: `${told.join(' и ')} купил`, sum, items: named}];
+  const [found] = toldMoney(db, answered({bought}), 'bought', ON_SITE, {});
+  expect(found!.entered?.id).toBe(isKnown ? id : undefined);
+});
+
 test.each<[string, ToldSum, 'entered' | 'like']>([
   ['him for another object', {words: 'это за кафе, а не за гостиницу', site: 'Кафе'}, 'like'],
   ['the customer of the object', {words: 'хозяин дал двадцать'}, 'entered'],
