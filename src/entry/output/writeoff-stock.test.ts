@@ -11,6 +11,7 @@ import {normMaterials} from '#/ledger/output/norm-material';
 import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {lyingStock} from '#/ledger/stock/lying-stock';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -227,6 +228,16 @@ test.each([
     expect(stockLine(db, listed!, object_id, returned)).toBe(`${told}, средняя 50\u00a0₽`);
   },
 );
+
+it('tells of one figure where another object has used what lies here', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [house, dacha, cable] = [object(), object('Дача'), material()];
+  buy(cable, 8, 5000, house);
+  createManualWriteoff(db, {material_id: cable, qty: 5, object_id: dacha}, deps);
+  const told = stockLine(db, listMaterials(db)[0]!, house, new Map());
+  expect(lyingStock(db, house)).toMatchObject([{own: 3}]);
+  expect(told).toBe('На объекте и складе 3\u00a0м, средняя 50\u00a0₽');
+});
 
 it('opens a record as it was entered, with the material taken instead and without what was left out', () => {
   const {db, deps, object, material} = openBooks();

@@ -296,7 +296,10 @@ export function stockLine(
   const price = `средняя ${formatRub(avg_price)}`;
   // A tool serves every object, wherever it lies.
   if (is_reusable) return `Всего ${qtyWithUnit(stock_qty, unit)}, ${price}`;
-  const available = availableAt(db, id, place, returned.get(id));
+  const back = returned.get(id);
+  // What was used on another object without being there may have come from here.
+  const inAll = Math.max(0, roundQty(stock_qty + (back?.qty ?? 0)));
+  const available = Math.min(inAll, availableAt(db, id, place, back));
   const behind = isBrigadeObject(db, place) ? 'На объекте бригады' : 'На объекте и складе';
   const where = place ? behind : 'На складе';
   return `${where} ${qtyWithUnit(available, unit)}, ${price}`;
