@@ -33,9 +33,10 @@ const ALL_OF_FLAT = new RegExp(`^(?:\\S*(?:\\d\\S*|[иоы]й|ого)\\s)*${FLAT
 /** «Квартира 54 м²», but not «Дом, крыша». */
 const JUST_FLAT = new RegExp(`${ALL_OF_FLAT.source}(?!.*\\p{L}{3})`, 'iu');
 
+const OF_ALL = /(?<!\p{L})(?:под ключ|по договор|цел|полност|вс[её]|вся|весь)\p{L}*/iu;
+
 /** What the name of a price for all of a room or flat says besides. */
-const OF_WHOLE =
-  /(?<!\p{L})(?:под ключ|по договор|ремонт|отделк|работ|цел|полност|вс[её]|вся)\p{L}*/giu;
+const OF_WHOLE = new RegExp(`${OF_ALL.source}|(?<!\\p{L})(?:ремонт|отделк|работ)\\p{L}*`, 'giu');
 
 const withoutWhole = (name: string): string =>
   withoutPart(name)
@@ -77,12 +78,17 @@ export function isOfOnePrice(one: LineInRoom, other: LineInRoom): boolean {
   if (isRoomPrice(one) || isRoomPrice(other)) {
     return isRoomPrice(one) && isRoomPrice(other) && roomKey(one.zone) === roomKey(other.zone);
   }
-  const [first, second] = [one, other].map(({name}) => withoutWhole(name).toLowerCase());
   return (
     isFlatPrice(one) &&
     isFlatPrice(other) &&
-    (first === second || (isPriceOfAll(one) && isPriceOfAll(other)))
+    (isCalledAsPart(one, other) || (isPriceOfAll(one) && isPriceOfAll(other)))
   );
+}
+
+/** «Вся электрика, аванс» and «Электрика, остаток». */
+export function isCalledAsPart(one: {name: string}, other: {name: string}): boolean {
+  const [first, second] = [one, other].map(({name}) => withoutWhole(name).toLowerCase());
+  return first === second;
 }
 
 const isOfAll = ({name, zone}: LineInRoom): boolean =>
@@ -136,6 +142,43 @@ export const agreedSumsFor = <Line extends LineInRoom>(
       !(isPrice && isWhole(line.name) && !isFlatPrice(line)),
   );
 };
+
+/** «Электрика под ключ» or «Вся электрика», which is for all work of a trade, but «Дверь под ключ», too. */
+export const isCalledForAll = (name: string): boolean => OF_ALL.test(name);
+
+const worksBeside = (price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] =>
+  bill.filter(line => line.kind === 'work' && line !== price && !isWhole(line.name));
+
+/** One sum for no single room, which comes to more than all works beside it. */
+function isMainSum(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
+  const isRoomless = !line.zone || line.zone === NO_ZONE;
+  const isSum = (line.kind === 'work' && line.qty_billed <= 1) || isAgreedSum(line);
+  return (
+    isSum &&
+    isRoomless &&
+    roomKind(line.name) === undefined &&
+    reportTotals([line]).billed > reportTotals(worksBeside(line, bill)).fact
+  );
+}
+
+/** It may stand for the works beside it, which the user hasn't decided on yet. */
+export const isPriceOfTrade = (line: LineInRoom, bill: readonly LineInRoom[]): boolean =>
+  isCalledForAll(line.name) && isMainSum(line, bill);
+
+/**
+ * What a bill that went out may have charged of other work, too. Where no name says so, the user has: beside the main sum he
+ * took work out, and all of it if that sum is called like any other work.
+ */
+export const pricesForMore = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
+  bill.filter(line => {
+    if (isFlatPrice(line)) return true;
+    if (!isMainSum(line, bill)) return false;
+    const works = worksBeside(line, bill);
+    const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
+    return isCalledForAll(line.name)
+      ? works.length === 0 || works.some(isOut)
+      : works.length > 0 && works.every(isOut);
+  });
 
 /** The rooms for one of which an own line may be: first those in which its bill has work, then others of the object. */
 export function roomsOf(lines: readonly LineInRoom[], others: readonly string[]): string[] {

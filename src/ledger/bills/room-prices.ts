@@ -11,6 +11,7 @@ import {
   customerZone,
   factLines,
   groupBy,
+  isCalledForAll,
   isFlatPrice,
   isPriceOfWork,
   isRoomPrice,
@@ -68,6 +69,24 @@ export function withOwnPrices<Bill extends {id: string}>(
       );
   const own = new Set(charges.filter(isOfRoom).map(line => line.bill));
   return bills.filter(bill => own.has(bill.id));
+}
+
+/** Those with a sum that may stand for other work: it is called so, or work was taken out beside it. */
+export function withPricesForMore<Bill extends {id: string}>(
+  db: Database,
+  bills: readonly Bill[],
+): Bill[] {
+  const {report_id: bill, kind, name, qty_fact, qty_billed, deleted_at} = reportLines;
+  const ids = bills.map(({id}) => id);
+  const isSumOrOut = and(eq(kind, 'work'), lte(qty_billed, 1), gt(qty_fact, 0));
+  const found = db
+    .select({bill, name, qty_billed})
+    .from(reportLines)
+    .where(and(isOneOf(bill, ids), isSumOrOut, isNull(deleted_at)))
+    .all()
+    .filter(line => line.qty_billed === 0 || isCalledForAll(line.name));
+  const own = new Set(found.map(line => line.bill));
+  return bills.filter(({id}) => own.has(id));
 }
 
 /** Also those whose work was corrected or deleted since, by object. */

@@ -17,11 +17,13 @@ import {
   factLines,
   groupBy,
   isAgreedSum,
+  isCalledAsPart,
   isCalledLike,
   isFromEarlier,
   isPriceOfWork,
   isRoomPrice,
   isUsedByWork,
+  isWhole,
   linesTakenOut,
   linesToStore,
   listedRoom,
@@ -29,6 +31,7 @@ import {
   NO_ZONE,
   pairLines,
   placeKey,
+  pricesForMore,
   reportTotals,
   restToBill,
   roomKey,
@@ -134,8 +137,9 @@ export interface LeftOut {
   /** The recorded price at which a part of it was billed, and that of the list today. */
   billedAt?: Money | undefined;
   listed?: Money | undefined;
-  /** The user's own lines in that bill that may stand for it. */
+  /** What may stand for it, in that bill or an earlier one: lines of the user's own, and prices for more than one work. */
   ownLines: readonly ReportLine[];
+  chargedIn: SentPeriod;
 }
 
 /** What the bills before these days have left out, and no other has charged: a room that is finished by now. */
@@ -172,6 +176,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     const used = isInRooms ? usedMaterial(db, objectId, bill) : [];
     return {bill, lines, taken, waiting: inWaitingRooms(taken, lines, used, all), used};
   });
+  const prices = stored.map(({bill, lines}) => ({ownLines: pricesForMore(lines), chargedIn: bill}));
   type Bill = (typeof bills)[number];
   const leftBy = (read: (bill: Bill) => ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, one, at) => {
@@ -182,6 +187,13 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
         some.flatMap(own => own.lines),
       );
       const isForFlat = takenForFlat(lines, bills.slice(0, at));
+      const pricesFor = (line: ReportLine) =>
+        line.kind === 'extra' || isWhole(line.name)
+          ? undefined
+          : prices
+              .slice(0, at + 1)
+              .filter(({ownLines: [price]}) => price && !isCalledAsPart(price, line))
+              .at(-1);
       // In a bill without rooms, a price for one may stand for any work. The billed half of a price stands for no other.
       const ownLinesFor = ({zone, ...line}: ReportLine) =>
         zone
@@ -200,9 +212,10 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
         .flatMap(line => {
           const isInPrice = chargesOfRoom(earlier!, line).length > 0 || isForFlat(line);
           const isAgreed = isInPrice || (line.qty_billed === 0 && isCovered(line));
-          const ownLines = ownLinesFor(line);
+          const inBill = {ownLines: ownLinesFor(line), chargedIn: bill};
+          const charges = inBill.ownLines.length > 0 ? inBill : (pricesFor(line) ?? inBill);
           const begun = lines.find(own => own.qty_billed > 0 && placeKey(own) === placeKey(line));
-          const known = {bill, isAgreed, isInPrice, billedAt: begun?.price_fact, ownLines};
+          const known = {bill, isAgreed, isInPrice, billedAt: begun?.price_fact, ...charges};
           return restToBill(line, earlier!).map(rest => ({...known, line: rest}));
         });
       return [...stillLeft(before, lines), ...left];

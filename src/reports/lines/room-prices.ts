@@ -8,10 +8,11 @@ import {
   formatRub,
   groupBy,
   isBilledPrice,
+  isCalledAsPart,
   isCalledLike,
-  isFlatPrice,
   isFromEarlier,
   isPartOfPrice,
+  isPriceOfTrade,
   isPriceOfWork,
   isRoomPrice,
   isUsedByWork,
@@ -22,6 +23,7 @@ import {
   linesTakenOut,
   NO_ZONE,
   placeKey,
+  pricesForMore,
   reportTotals,
   restToBill,
   roomKey,
@@ -31,7 +33,7 @@ import {
   roomsOf,
 } from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
-import {recordedPricesOn, withOwnPrices} from '#/ledger/bills/room-prices';
+import {recordedPricesOn, withOwnPrices, withPricesForMore} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
 import {pricesOfOpenRooms} from './waiting-material';
@@ -41,14 +43,17 @@ export interface OtherBill {
   lines: readonly ReportLine[];
 }
 
-/** Those with prices for rooms, which are few, or all where this bill has one: its room may be charged in any. */
+/** Those with prices for more than one work, which are few, or all where this bill has one: its room may be charged in any. */
 export const billsOfRooms = (
   db: Database,
   objectId: string,
   own?: {reportId: string; hasPrice: boolean},
 ): OtherBill[] => {
   const others = billsInForce(db, objectId).filter(({id}) => id !== own?.reportId);
-  const read = own?.hasPrice ? others : withOwnPrices(db, others);
+  const priced = own?.hasPrice
+    ? others
+    : [...withOwnPrices(db, others), ...withPricesForMore(db, others)];
+  const read = others.filter(bill => priced.includes(bill));
   // Of a price that was put off and then deleted nothing is left to charge.
   const recorded = recordedPricesOn(db, objectId);
   const isGone = (line: ReportLine) =>
@@ -120,7 +125,9 @@ export function besidePrices<Line extends ReportLine>(
   const all = [...bill, ...others.flatMap(({lines}) => lines)].map(asRecorded);
   const rooms = roomsOf(all, []);
   const isPrice = (line: ReportLine) =>
-    isBilledPrice(line) || (line.kind === 'work' && isOfPlace(line.name, rooms));
+    isBilledPrice(line) ||
+    isPriceOfTrade(line, bill) ||
+    (line.kind === 'work' && isOfPlace(line.name, rooms));
   let left = worksOf(bill, true).filter(
     line => !isPrice(line) && chargesOfRoom(all, line).length === 0,
   );
@@ -130,7 +137,7 @@ export function besidePrices<Line extends ReportLine>(
       line.qty_billed > 0 &&
       !isRoomPrice(line) &&
       !isOfSomeRoom(line) &&
-      isOfPlace(line.name, rooms),
+      (isOfPlace(line.name, rooms) || isPriceOfTrade(line, bill)),
   );
   const notes: PerhapsInPrice<Line>[] = [];
   const noteOn = (lead: string, mayBeIn: (work: Line) => boolean, isUnclear = false) => {
@@ -152,10 +159,10 @@ export function besidePrices<Line extends ReportLine>(
     noteOn(`Рядом с «${price.name}» выставлены другие работы`, isThere);
   }
   for (const {bill: before, lines} of others) {
-    const flat = lines.find(isFlatPrice);
-    if (!flat) continue;
-    const since = `В отчёте за ${formatPeriod(before)} уже стоит «${flat.name}»`;
-    noteOn(`${since}, а здесь выставлены работы`, () => true);
+    const [price] = pricesForMore(lines);
+    if (!price) continue;
+    const since = `В отчёте за ${formatPeriod(before)} уже стоит «${price.name}»`;
+    noteOn(`${since}, а здесь выставлены работы`, work => !isCalledAsPart(work, price));
   }
   const isRoomless = ({zone}: Line) => ofRooms.length > 0 && (!zone || zone === NO_ZONE);
   noteOn('Выставлены работы без комнаты', isRoomless, true);

@@ -6,6 +6,7 @@ import {
   formatRub,
   groupBy,
   isBargain,
+  isCalledAsPart,
   lineAmount,
   lineTitle,
   qtyWithUnit,
@@ -59,9 +60,12 @@ const otherPrice = ({line, billedAt, listed}: LeftOut): string[] =>
 
 /** Only the user knows what his own lines stand for. */
 function perhapsCharged(left: readonly LeftOut[]): string | null {
+  // The other half of a price is to be billed; what may be part of it is named beside it then.
+  const isHalfOf = (price: ReportLine) => left.some(({line}) => isCalledAsPart(line, price));
+  if (left.some(({ownLines}) => ownLines.some(isHalfOf))) return null;
   const bills = groupBy(
     left.filter(({ownLines}) => ownLines.length > 0),
-    ({bill}) => bill.id,
+    ({chargedIn}) => chargedIn.id,
   );
   // A charge for the rubbish is too small to be the price of a room.
   const isPrice = (some: readonly LeftOut[]) =>
@@ -69,11 +73,11 @@ function perhapsCharged(left: readonly LeftOut[]): string | null {
       reportTotals(some[0]!.ownLines).billed,
       reportTotals(some.map(({line}) => line)).billed,
     );
-  const charged = [...bills.values()].filter(isPrice).map(([{bill, ownLines}]) => {
+  const charged = [...bills.values()].filter(isPrice).map(([{chargedIn, ownLines}]) => {
     const named = ownLines.map(
       line => `${line.name}, ${formatRub(lineAmount(line.qty_billed, line.price_billed))}`,
     );
-    return `В отчёте за ${formatPeriod(bill)} своей строкой выставлено: ${named.join('; ')}.`;
+    return `В отчёте за ${formatPeriod(chargedIn)} своей строкой выставлено: ${named.join('; ')}.`;
   });
   return charged.length > 0 ? `${charged.join(' ')} Если это за то же, не добавляйте.` : null;
 }

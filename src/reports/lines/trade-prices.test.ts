@@ -1,0 +1,124 @@
+import {expect, test} from 'vitest';
+import type {Period, ReportLine} from '#/domain';
+import {extraLine, markAdjusted} from '#/domain';
+import {createReport} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
+import {openReportBooks} from '../../../tests/books/report-books';
+import {leftOutBefore, startLines} from './draft-lines';
+import {withUid} from './edited-lines';
+import {besidePrices, billsOfRooms} from './room-prices';
+import {waitingRooms} from './waiting-rooms';
+
+const FIRST = {from: '2026-04-01', to: '2026-04-05'};
+const SECOND = {from: '2026-04-06', to: '2026-04-10'};
+const THIRD = {from: '2026-04-11', to: '2026-04-15'};
+
+/** An electrician has cut the chases, and bills them with a price for more. */
+function openWiredFlat(lamps = 0) {
+  const {db, deps, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const lamp = priced('Монтаж люстры', 1_200_00);
+  work(priced('Штробление', 350_00, 'м'), 30, FIRST.from);
+  if (lamps > 0) work(lamp, lamps, FIRST.from);
+  const hints = (period: Period) =>
+    besidePrices(startLines(db, site, period), billsOfRooms(db, site)).map(({text}) => text);
+  const offers = (period: Period) =>
+    waitingRooms(leftOutBefore(db, site, period), {
+      lines: startLines(db, site, period).map(withUid),
+      markup: {work: 0, material: 0},
+    }).map(({text}) => text.replaceAll('\u00a0', ' '));
+  const send = (
+    period: Period,
+    out: readonly string[],
+    own: readonly ReportLine[] = [],
+    halved?: string,
+  ) => {
+    const billed = (name: string) => (out.includes(name) ? 0 : name === halved ? 0.5 : null);
+    const begun = startLines(db, site, period).map(line =>
+      markAdjusted({...line, qty_billed: billed(line.name) ?? line.qty_billed}),
+    );
+    const lines = [...begun, ...own];
+    const id = createReport(db, site, () => lines, deps, period);
+    sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+  };
+  return {priced, work, lamp, hints, offers, send};
+}
+
+test.each([
+  ['Электрика под ключ', 0],
+  ['Электрика под ключ', 2],
+  ['Вся электрика с материалом', 0],
+  ['Вся электрика в квартире', 2],
+  ['Электромонтаж по договору', 0],
+])('work of the days after «%s», with %i lamps on top of it, is named beside it', (name, lamps) => {
+  const {priced, work, lamp, hints, offers, send} = openWiredFlat(lamps);
+  work(priced(name, 90_000_00), 1, FIRST.from);
+  expect(hints(FIRST)).toEqual([expect.stringContaining(`Рядом с «${name}» выставлены`)]);
+  send(FIRST, ['Штробление']);
+
+  work(priced('Электроточка', 500_00), 18, SECOND.from);
+  work(lamp, 1, SECOND.from);
+  const [hint, ...more] = hints(SECOND);
+  expect([hint, more]).toEqual([expect.stringMatching(/уже стоит .* на 10\s200/), []]);
+  const charged = `${name}, 90 000 ₽. Если это за то же, не добавляйте.`;
+  for (const offer of offers(SECOND)) expect(offer).toContain(charged);
+
+  // What was taken out of that bill is no work which waits, either.
+  send(SECOND, ['Электроточка']);
+  expect(offers(THIRD)).toEqual([expect.stringContaining(charged)]);
+});
+
+test('an agreed price stands for more before any work is recorded', () => {
+  const {priced, work, hints, send} = openWiredFlat();
+  send(FIRST, []);
+  work(priced('Электрика под ключ', 90_000_00), 1, SECOND.from);
+  send(SECOND, []);
+  work(priced('Электроточка', 500_00), 18, THIRD.from);
+  expect(hints(THIRD)).toEqual([expect.stringContaining('уже стоит «Электрика под ключ»')]);
+});
+
+test('a sum that is called like any work stands for what was taken out beside it', () => {
+  const {priced, work, hints, offers, send} = openWiredFlat();
+  work(priced('Электромонтаж', 90_000_00), 1, FIRST.from);
+  expect(hints(FIRST)).toEqual([]);
+  send(FIRST, ['Штробление']);
+  work(priced('Электроточка', 500_00), 18, SECOND.from);
+  expect(hints(SECOND)).toEqual([expect.stringContaining('уже стоит «Электромонтаж»')]);
+  expect(offers(SECOND)).toEqual([expect.stringContaining('Если это за то же, не добавляйте')]);
+});
+
+test('so does a line of the user’s own', () => {
+  const {priced, work, hints, send} = openWiredFlat();
+  send(FIRST, ['Штробление'], [extraLine('Электрика', 'усл', 1, 90_000_00)]);
+  work(priced('Электроточка', 500_00), 18, SECOND.from);
+  expect(hints(SECOND)).toEqual([expect.stringContaining('уже стоит «Электрика»')]);
+});
+
+test.each<[string, name: string, price: number, qty: number, out: string[]]>([
+  ['was billed beside other work', 'Электрощит под ключ', 20_000_00, 1, []],
+  ['comes to less than that', 'Дверь под ключ', 9_000_00, 1, ['Штробление']],
+  ['is for a piece', 'Электроточка под ключ', 3_000_00, 18, ['Штробление']],
+  ['is called like any work', 'Монтаж щита', 20_000_00, 1, ['Штробление']],
+])('a price that %s stands for no later work', (_, name, price, qty, out) => {
+  const {priced, work, hints, offers, send} = openWiredFlat(2);
+  work(priced(name, price), qty, FIRST.from);
+  send(FIRST, out);
+  work(priced('Покраска', 500_00, 'м²'), 18, SECOND.from);
+  expect(hints(SECOND)).toEqual([]);
+  expect(offers(SECOND).join()).toMatch(out.length > 0 ? /Если пора это выставить/ : /^$/);
+});
+
+test.each([
+  ['Электромонтаж', 'Электромонтаж'],
+  ['Вся электрика, аванс', 'Вся электрика, остаток'],
+])('the rest of a price is no work that «%s» stands for', (first, second) => {
+  const {priced, work, hints, offers, send} = openWiredFlat();
+  const isHalf = first === second;
+  work(priced(first, 90_000_00), 1, FIRST.from);
+  send(FIRST, ['Штробление'], [], isHalf ? first : undefined);
+  expect(offers(SECOND)).toEqual([
+    expect.stringContaining(isHalf ? 'Если пора это выставить' : 'Если это за то же'),
+  ]);
+  work(priced('Электроточка', 500_00), 200, SECOND.from);
+  work(priced(second, 90_000_00), 1, SECOND.from);
+  expect(hints(SECOND)).toEqual([expect.stringMatching(/уже стоит .* на 100\s000/)]);
+});
