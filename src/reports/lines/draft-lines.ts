@@ -349,7 +349,7 @@ function withoutPriced(
   const prices = [...lines, ...pricesOfRooms(db, objectId, {except: id})];
   const moved = new Set(known.filter(({zone}, i) => roomKey(zone) !== roomKey(typed[i]!.zone)));
   const pricesThen =
-    moved.size > 0
+    moved.size > 0 || (!isSent && known.length > 0)
       ? [...typed.map(asRecorded), ...pricesOfRooms(db, objectId, {except: id, at: storedAt})]
       : [];
   // Work that was put into the room of a price is new there, unless that came along: then the room was renamed.
@@ -360,11 +360,15 @@ function withoutPriced(
   const places = new Set(known.filter((line, i) => !isNewThere(line, i)).map(placeKey));
   const stood = isSent ? [] : recordedPricesOn(db, objectId, storedAt);
   const priced = [...before.map(asRecorded), ...stood];
+  // A price that is recorded after its work takes that out of a draft, as it does when it is typed there.
+  const recorded = isSent ? [] : recordedPricesOn(db, objectId);
+  const unpriced = new Set(known.filter((_, i) => !isIn(pricesThen, typed[i]!)).map(placeKey));
+  const isPricedSince = (line: ReportLine) => unpriced.has(placeKey(line)) && isIn(recorded, line);
   return lines.map(line => {
     if (line.kind !== 'work') return line;
     const [hadPrice, hasPrice] = [isIn(priced, line), isIn(prices, line)];
     const isNew = !places.has(placeKey(line));
-    if (isNew && hasPrice) return markAdjusted({...line, qty_billed: 0});
+    if (hasPrice && (isNew || isPricedSince(line))) return markAdjusted({...line, qty_billed: 0});
     const isBack = !isNew && line.qty_billed === 0 && hadPrice && !hasPrice;
     return isBack ? markAdjusted({...line, qty_billed: line.qty_fact}) : line;
   });

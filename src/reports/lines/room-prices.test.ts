@@ -23,7 +23,7 @@ import {inItsRooms} from '#/ledger/output/same-room';
 import {applyObjectPrices} from '#/ledger/prices/object-price-list';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {followRoomPrices, leaveOut} from '#/reports/editor/line-changes';
-import {createReport, deleteDraft, liveReport} from '#/reports/records/records';
+import {createReport, deleteDraft, liveReport, saveDraft} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, reportDraft, startLines} from './draft-lines';
@@ -1142,6 +1142,38 @@ test('work that is billed beyond the price of its room is named once, whatever t
     markAdjusted({...line, qty_billed: line.qty_fact}),
   );
   expect(chargedTwice(lines, others('', true))).toHaveLength(1);
+});
+
+test.each([
+  ['in its own record', SECOND, 66_000_00],
+  ['by the bill before', THIRD, 6_000_00],
+])('a draft says no more of work that was switched on beside a price %s', (_, days, billed) => {
+  const {db, site, priced, work, send, others} = openPricedBedroom();
+  work(priced('Кухня под ключ', 60_000_00), 1, SECOND.from, {note: 'Кухня'});
+  if (days === THIRD) send(SECOND, startLines(db, site, SECOND));
+  work(priced('Полка', 6_000_00), 1, days.from, {note: 'Кухня'});
+  const begun = startLines(db, site, days);
+  expect(inRoomPrices(begun, others('', true))).toEqual([expect.stringMatching(/включите\.$/)]);
+  const lines = begun.map(line => markAdjusted({...line, qty_billed: line.qty_fact}));
+  expect(reportTotals(lines).billed).toBe(billed);
+  expect(chargedTwice(lines, others('', true), days)).toEqual([]);
+});
+
+test('a price that is recorded after its work takes that out of a draft, where it can be switched on', () => {
+  const {db, deps, site, priced, work} = openReportBooks('2026-04-16T09:00:00.000Z');
+  work(priced('Обои', 500_00, 'м²'), 32, FIRST.from, {note: 'Детская'});
+  work(priced('Ламинат', 450_00, 'м²'), 14, FIRST.from, {note: 'Детская'});
+  const id = createReport(db, site, () => startLines(db, site, FIRST), deps, FIRST);
+  deps.at('2026-04-16T10:00:00.000Z');
+  work(priced('Детская под ключ', 26_000_00), 1, FIRST.from, {note: 'Детская'});
+  const now = () => linesAnew(db, liveReport(db, id));
+  expect(reportTotals(now()).billed).toBe(26_000_00);
+  const lines = now().map(line =>
+    line.name === 'Ламинат' ? markAdjusted({...line, qty_billed: 14}) : line,
+  );
+  deps.at('2026-04-16T11:00:00.000Z');
+  saveDraft(db, id, {period: FIRST, lines}, deps);
+  expect(reportTotals(now()).billed).toBe(32_300_00);
 });
 
 test('a price that was put off and then deleted is named by no draft', () => {

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import type {ReportLine} from '#/domain';
+import type {Period, ReportLine} from '#/domain';
 import {
   asLeftOut,
   asRecorded,
@@ -227,8 +227,15 @@ function isLoweredBy(others: readonly ReportLine[], price: ReportLine): boolean 
   return off > 0 && !isPartOfPrice(price) && !isWorthReminding(kopecks(billed - off));
 }
 
-/** The customer would pay for a room at its price, and for its work as well. */
-export function chargedTwice(bill: readonly ReportLine[], others: readonly OtherBill[]): string[] {
+/**
+ * The customer would pay for a room at its price, and for its work as well. A draft of these days began without that work:
+ * what stands beside an earlier price or its own the user has switched on, as done beyond it.
+ */
+export function chargedTwice(
+  bill: readonly ReportLine[],
+  others: readonly OtherBill[],
+  draft?: Period | null,
+): string[] {
   const ofOthers = others.flatMap(({lines}) => lines);
   const isSettled = (line: ReportLine) => restToBill(line, ofOthers).length === 0;
   const settled = new Set(linesTakenOut(bill).filter(isSettled).map(placeKey));
@@ -253,15 +260,17 @@ export function chargedTwice(bill: readonly ReportLine[], others: readonly Other
       ({name}) =>
         `«${name}»: не указано, какая это комната. Укажите её в этой строке, чтобы заказчик не заплатил за её работы дважды.`,
     ),
-    ...pricesOf(bill, worksOf(bill, true)).map(({name, zone}) => noteHere(`«${name}»`, zone)),
+    ...pricesOf(bill, draft ? [] : worksOf(bill, true)).map(({name, zone}) =>
+      noteHere(`«${name}»`, zone),
+    ),
     ...asked
       .filter(line => isRoomPrice(line) && !isFromEarlier(line))
       .flatMap(price => others.flatMap(other => paidInParts(price, other))),
     ...others.flatMap(other => {
       const there = `в отчёте за ${formatPeriod(other.bill)}`;
       return [
-        ...pricesOf(other.lines, unpriced).map(({name, zone}) =>
-          noteHere(`«${name}» ${there}`, zone),
+        ...pricesOf(other.lines, draft && other.bill.from < draft.from ? [] : unpriced).map(
+          ({name, zone}) => noteHere(`«${name}» ${there}`, zone),
         ),
         ...pricesOf(asked, worksOf(other.lines, true)).map(({name, zone, work}) =>
           noteOn(`«${name}»`, zone, `${there} на ${formatRub(work)}`, 'уменьшите её'),

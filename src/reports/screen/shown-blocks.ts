@@ -134,7 +134,7 @@ function standingOf(
 }
 
 function fullView(standing: Standing, checks: readonly string[], means: SendMeans): ReportView {
-  const {session, head, draft, model, totals, change, around} = standing;
+  const {session, head, today, draft, model, totals, change, around} = standing;
   const hasRows = model !== null && model.rows.length > 0;
   const {payment} = around;
   const early = draft && earlyWarning(session);
@@ -150,7 +150,9 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
         ...billWarnings(session, around.others),
         ...(early ? [early] : []),
         ...(draft ? inRoomPrices(session.lines, around.others) : []),
-        ...(draft || session.dirty || change ? chargedTwice(session.lines, around.others) : []),
+        ...(draft || session.dirty || change
+          ? chargedTwice(session.lines, around.others, draft ? reportPeriod(session, today) : null)
+          : []),
         ...checks,
       ]),
     canEdit: model !== null,
