@@ -399,6 +399,23 @@ test.each<[string, card: string, qty: number, price: number, isAsked: boolean]>(
   expect(found(null, typed) !== null).toBe(isAsked);
 });
 
+test.each<[string, day: string, supplier: string | null, isHere: boolean, isAsked: boolean]>([
+  ['in another shop, for another object', '2026-03-10', 'Рынок', false, false],
+  ['a week later, for another object', '2026-03-16', null, false, false],
+  ['the day after, for another object', '2026-03-10', null, false, true],
+  ['a week later, for the same object', '2026-03-16', null, true, true],
+])(
+  'as much of a material as on a receipt, for about its sum %s',
+  (_, day, shop, isHere, isAsked) => {
+    const {cable, object, input, roads, book, found} = pocket();
+    const [house, flat] = [object(), object()];
+    book(roads.photo({doc_date: '2026-03-09'}), input({object_id: house}));
+    const items = [line(cable, 18, 65_00)];
+    const typed = {doc_date: day, supplier: shop, object_id: isHere ? house : flat, items};
+    expect(found(null, typed) !== null).toBe(isAsked);
+  },
+);
+
 test.each<[string, Road | 'voice', Road | 'voice', Partial<PurchaseInput>, boolean]>([
   ['the paper of what was told the day before', 'voice', 'photo', {}, true],
   ['what was told of a paper that is booked', 'code', 'voice', {}, true],

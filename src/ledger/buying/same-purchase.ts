@@ -201,18 +201,19 @@ function isInRoundFigures(told: Money, printed: Money): boolean {
 /** Where two of these are about the same: the day, the sum, and half of what was told. */
 function mayBePaperOf(paper: Bought, told: Bought): boolean {
   const later = daysSince(told.day, localNoon(paper.day));
-  // What each shop sells for each object may be alike.
-  const isOther = isOfOtherShop(told, paper) && !samePlace(told.place, paper.place);
+  // What is bought for each object may be alike, from each shop and in each week.
+  const isHere = samePlace(told.place, paper.place);
+  const isOfDay = Math.abs(later) <= 1 && (isHere || !isOfOtherShop(told, paper));
   const isOfMaterial = isOnPaper(told, paper) || isMostlyTold(paper, told);
   // Nobody rounds the sum of a paper that is printed days later, or of a list that has nothing of it.
-  const isNear = later <= (isOfMaterial ? 1 : 0) || !paper.isDated;
+  const isNear = !paper.isDated || (later <= (isOfMaterial ? 1 : 0) && (isHere || isOfDay));
   const isRounded = isNear && (isOfMaterial || told.materials.length === 1);
   const isAbout = (sum: Money, printed: Money) =>
     isAboutSame(sum, printed) && (isOfMaterial || isInRoundFigures(sum, printed));
   const isOfSum =
     isOfSameSum(told, paper) ||
     (isRounded && told.sums.some(sum => paper.sums.some(printed => isAbout(sum, printed))));
-  return [Math.abs(later) <= 1 && !isOther, isOfSum, isOfMaterial].filter(Boolean).length > 1;
+  return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
 }
 
 function mayBeOnePaper(one: Bought, other: Bought): boolean {
