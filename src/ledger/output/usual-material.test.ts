@@ -126,3 +126,33 @@ test.each([
   const instead = usualInstead(db, house, draftWriteoffs(db, items), cards);
   expect(instead[pipe] ?? pipe).toBe(idOf.get(came ?? REINFORCED));
 });
+
+test.each([
+  ['came to the object since', 100, 0, true],
+  ['came since beside a scrap of it', 100, 5, true],
+  ['is too little', 40, 0, false],
+  ['lay there already', 0, 100, false],
+  ['lay there already, if only for less work', 0, 55, false],
+])('work takes the norm’s own cable instead of last time’s where it %s', (_, came, lay, isOwn) => {
+  const {db, deps, object, material, buy} = openWorkBooks('2026-03-01T09:00:00.000Z');
+  const house = object();
+  const [own, thick] = [CABLE, 'Кабель 3×2,5'].map(name => material({name, unit: 'м'})) as [
+    string,
+    string,
+  ];
+  buy(thick, 200, 101_00, house);
+  if (lay) buy(own, lay, 64_00, house);
+  const laying = addObjectWork(db, house, {name: 'Прокладка', unit: 'м', price: 90_00}, deps);
+  const {work_type_id} = objectWorksByIds(db, [laying])[0]!;
+  upsertNorm(db, {work_type_id, material_id: own, qty_per_unit: 1.05}, deps);
+  const workOf = (qty: number) => [{object_work_id: laying, qty}];
+  deps.at('2026-03-02T09:00:00.000Z');
+  const writeoffs = [{material_id: thick, qty: 63}];
+  const laid = {object_id: house, work_date: '2026-03-02', items: workOf(60), writeoffs};
+  createOutput(db, laid, deps);
+  deps.at('2026-03-09T09:00:00.000Z');
+  if (came) buy(own, came, 64_00, house);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const instead = usualInstead(db, house, draftWriteoffs(db, workOf(48)), cards);
+  expect(instead[own] ?? own).toBe(isOwn ? own : thick);
+});

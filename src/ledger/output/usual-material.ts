@@ -5,6 +5,7 @@ import {consumptionNorms, objectWorks, outputItems, outputs} from '#/db/schema/l
 import type {Quantity} from '#/domain';
 import {qtyOn, usedForNorm} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {placesBefore} from '#/ledger/past/history';
 import {lyingFor} from '#/ledger/stock/lying-stock';
 import type {Material} from '#/ledger/stock/materials';
 import {availableForObject, placeQty} from '#/ledger/stock/places';
@@ -110,10 +111,20 @@ function likelyFor(
     const before = takenInstead(used, byNorm, cards).get(id);
     if (before) {
       const hasOwnHere = own + customer >= asked.qty;
+      const needed = byNorm.find(line => line.material_id === id)!.qty;
+      // It was lacking last time, and was brought since.
+      if (hasOwnHere && layBefore(db, id, objectId, at) < Math.min(needed, own + customer)) {
+        return [];
+      }
       return [{id: before}, ...lying(at), {id: before, isUsual: !hasOwnHere}];
     }
   }
   return lying();
+}
+
+function layBefore(db: Database, id: string, objectId: string, at: string): Quantity {
+  const {own, customer} = placesBefore(db, id, at).get(objectId) ?? {own: 0, customer: 0};
+  return own + customer;
 }
 
 /** The last records on the object of work that takes the material by its norm, the latest first. */
