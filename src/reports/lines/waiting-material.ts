@@ -226,7 +226,7 @@ export const materialInPrices = <Line extends ReportLine>(
     usedBeside(bill, used),
     bill,
     named =>
-      `Материал комнат, выставленных одной ценой, остался в отчёте: ${named}. Если он входит в цену, уберите его.`,
+      `Возможно, материал уже входит в цену комнат, выставленных одной ценой: ${named}. Если входит, уберите его, а если он для других работ, оставьте.`,
     line =>
       line.kind === 'material' &&
       isFromEarlier(line) &&
