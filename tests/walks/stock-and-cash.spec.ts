@@ -262,6 +262,8 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
   await enter('Приход', '500', false, 'Вернул в магазин розетки');
   await answer(page, /Это деньги заказчика\?/, 'Да, оплата заказчика');
   await expect(button(page, /^Оплата.*500/)).toBeVisible();
+  await enter('Расход', '150', true, 'Возврат заказчику');
+  await expect(button(page, /^Оплата.*350/)).toBeVisible();
   await enter('Приход', '4000', true);
   await answer(page, /Это деньги заказчика\?/, 'Да, оплата заказчика');
   await expect(button(page, /^Оплата.*4 000/)).toBeVisible();

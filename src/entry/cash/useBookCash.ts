@@ -17,6 +17,7 @@ import {
   isToldAsAdvance,
   isToldAsRefund,
   owedInstead,
+  REFUND_NOTE,
   refundsAmong,
   returnedBefore,
   returnToCustomer,
@@ -170,20 +171,20 @@ export function useBookCash(): (input: CashInput) => void {
           {text: 'Нет, это расход'},
         );
 
-      if (refundsAmong(db, [input]).length > 0)
+      if (refundsAmong(db, [input]).length > 0) {
+        const lowerPayment = () =>
+          book(books =>
+            changePaid(books, input, tx => returnToCustomer(tx, input, seedDeps), seedDeps),
+          );
+        if (note === REFUND_NOTE) return lowerPayment();
         return ask(
           'Это возврат заказчику?',
           `Если вернули ему ${formatRub(amount)}, уменьшу его платёж: с расходом они остались бы его авансом, и за следующий отчёт он заплатил бы меньше.`,
-          {
-            text: 'Да, уменьшить платёж',
-            onPress: () =>
-              book(books =>
-                changePaid(books, input, tx => returnToCustomer(tx, input, seedDeps), seedDeps),
-              ),
-          },
+          {text: 'Да, уменьшить платёж', onPress: lowerPayment},
           {text: 'Нет, это расход'},
           tx => hideFinding(tx, refundId(entry), seedDeps),
         );
+      }
 
       const lower = (tx: Database) => lowerPaidPrice(tx, input, seedDeps);
       if (isToldAsRefund(db, input) && rehearse(db, lower))

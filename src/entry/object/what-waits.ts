@@ -32,6 +32,7 @@ import {readDismissed} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, unheardDays, waitingReceipts} from '#/ledger/jobs/jobs';
 import {customerAccounts, waitsForBill} from '#/ledger/money/home-money';
+import {REFUND_NOTE} from '#/ledger/money/refunds';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
@@ -231,7 +232,7 @@ function paidAhead(db: Database, objectId: string, never: NeverBilled, today: st
 }
 
 const refundWay = (objectId: string, sum: Money) => {
-  const params = {objectId, kind: 'out', amount: kopecksToInput(sum), note: 'Возврат заказчику'};
+  const params = {objectId, kind: 'out', amount: kopecksToInput(sum), note: REFUND_NOTE};
   return {label: 'Внести возврат', route: {pathname: '/cash/new', params} satisfies Href};
 };
 

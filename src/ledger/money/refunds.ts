@@ -142,6 +142,9 @@ const isGivenTo = (db: Database, objectId: string, note: string): boolean =>
   ADVANCE_BACK.test(note) ||
   (isReturn(note) && (TO_HIM.test(note) || namesCustomer(db, objectId, note)));
 
+/** The comment with which the app itself opens the form for a refund. */
+export const REFUND_NOTE = 'Возврат заказчику';
+
 const isPerhapsRefund = ({kind, category}: Expense): boolean =>
   kind === 'out' && (category === 'other' || category === 'fuel');
 
