@@ -67,8 +67,12 @@ function ownPrice(line: ReportLine, percent: number): LineControls['ownPrice'] {
   const hasMarkup = line.kind !== 'extra' && !line.reusable;
   if (!line.price_overridden || !hasMarkup) return null;
   if (markupBase(line) === 0) {
-    const why = line.kind === 'work' ? 'работа записана без цены' : 'материал списан по 0 ₽';
-    return {note: `Своя цена. Наценку считать не от чего: ${why} - цена только вручную.`};
+    return {
+      note:
+        line.kind === 'work'
+          ? 'Своя цена. Наценку считать не от чего: работа записана без цены.'
+          : 'Своя цена. Наценку считать не от чего: материал списан по 0 ₽ - цена только вручную.',
+    };
   }
   const markup = percent === 0 ? 'по факту' : `наценку +${qtyWithUnit(percent, '%')}`;
   return {button: `Своя цена - вернуть ${markup}`};
