@@ -307,3 +307,23 @@ it.each([[[]], [['Зал']]])(
     expect(leftOutBefore(db, site, THIRD).filter(({isAgreed}) => !isAgreed)).toEqual([]);
   },
 );
+
+it('a room that waits comes back with its material at the price of its own sacks', () => {
+  const {db, deps, site, priced, work, material, buy} = openReportBooks('2026-04-16T09:00:00.000Z');
+  const plaster = material({name: 'Ротбанд', unit: 'кг'});
+  const plastering = priced('Штукатурка', 600_00, 'м²');
+  for (const [note, price, qty] of [
+    ['Зал', 10_00, 200],
+    ['Спальня', 25_00, 150],
+  ] as const) {
+    buy(plaster, qty, price);
+    work(plastering, 20, FIRST.from, {note, writeoffs: [{material_id: plaster, qty}]});
+  }
+  const half = inRoom(extraLine('Зал под ключ, половина', 'усл', 1, 45_000_00), 'Зал');
+  const out = startLines(db, site, FIRST).map(line => markAdjusted({...line, qty_billed: 0}));
+  const id = createReport(db, site, () => out, deps, FIRST);
+  sendReport(db, id, {period: FIRST, lines: [...out, half], format: 'pdf'}, deps);
+  const offered = leftOutBefore(db, site, SECOND).filter(({line}) => line.zone === 'Спальня');
+  const plasters = offered.filter(({line}) => line.kind === 'material');
+  expect(plasters.map(({line}) => [line.qty_billed, line.price_fact])).toEqual([[150, 25_00]]);
+});

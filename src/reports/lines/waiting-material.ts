@@ -140,17 +140,33 @@ export function inWaitingRooms(
     zone ? perhapsInPrices(used, {lines: bill, charged: ofAllBills}, zone) : used,
   );
   const open = summedQty(ofRooms.map(use => [workIn(use), use.qty]));
+  const atPrice = summedQty(ofRooms.map(use => [[workIn(use), use.position].join(), use.qty]));
+  const isMaterial = ({kind}: ReportLine) => kind === 'material';
+  const rest = new Map(taken.map(line => [line, roundQty(line.qty_fact - line.qty_billed)]));
+  const parts = new Map<ReportLine, ReportLine[]>();
+  // What a room has used at the price of the line comes first: the next sacks may have cost more.
+  for (const isOwn of [true, false]) {
+    for (const line of taken.filter(isMaterial)) {
+      for (const {zone} of rooms) {
+        const place = workIn({...line, zone});
+        const [left, there] = [rest.get(line)!, open.get(place) ?? 0];
+        const own = atPrice.get([place, positionKey(line)].join()) ?? 0;
+        const qty = Math.min(left, there, isOwn ? own : there);
+        if (qty <= 0) continue;
+        open.set(place, roundQty(there - qty));
+        rest.set(line, roundQty(left - qty));
+        parts.set(line, [
+          ...(parts.get(line) ?? []),
+          {...line, zone, qty_fact: qty, qty_billed: 0},
+        ]);
+      }
+    }
+  }
   return taken.flatMap(line => {
-    if (line.kind !== 'material') return line;
-    let rest = roundQty(line.qty_fact - line.qty_billed);
-    const parts = rooms.flatMap(({zone}) => {
-      const place = workIn({...line, zone});
-      const qty_fact = Math.min(rest, open.get(place) ?? 0);
-      open.set(place, roundQty((open.get(place) ?? 0) - qty_fact));
-      rest = roundQty(rest - qty_fact);
-      return qty_fact > 0 ? {...line, zone, qty_fact, qty_billed: 0} : [];
-    });
-    return rest > 0 ? [...parts, {...line, qty_fact: rest, qty_billed: 0}] : parts;
+    if (!isMaterial(line)) return line;
+    const qty_fact = rest.get(line)!;
+    const others = qty_fact > 0 ? [{...line, qty_fact, qty_billed: 0}] : [];
+    return [...(parts.get(line) ?? []), ...others];
   });
 }
 
