@@ -92,7 +92,7 @@ export function CashForm({form, site, payer}: CashFormProps) {
     const isNamed = Boolean(site) && op.object_id === start.place;
     const other = isNamed ? null : owedOnOther(db, op);
     const doubts = other
-      ? [`На объекте «${other.name}» заказчику осталось заплатить ${formatRub(other.owed)}.`]
+      ? [`На объекте «${other.name}» не оплачено ${formatRub(other.owed)}.`]
       : [];
     const proceed = {text: 'Сохранить всё равно', onPress: () => book(op)};
     const advice = 'Если деньги всё же за этот объект, сохраните как есть.';
