@@ -555,6 +555,23 @@ test('a payment whose correction was entered first is entered', () => {
   expect(known()).toBe(id);
 });
 
+test.each([
+  ['вчера двадцать пять дал не Сергей, а Ольга', true],
+  ['Ольга двадцать пять дала', false],
+])('a payment is entered where «%s» was told later and entered first: %s', (words, is) => {
+  const {db, deps, object, dictate} = openToldDays();
+  const [his, hers] = ['Сергей', 'Ольга'].map(customer_name => object('', {customer_name}));
+  const sum = 25_000_00;
+  const paid = (words: string, payer: string) => ({paid: [{words, sum, payer, day: DAY}]});
+  const told = paid('Сергей двадцать пять дал', 'Сергей');
+  const first = dictate(`${DAY}T14:00:00.000Z`, [], [], told, his)();
+  dictate(`${dayFrom(DAY, 1)}T09:30:00.000Z`, [], [], paid(words, 'Ольга'), hers)();
+  const payment = {kind: 'in', category: 'customer_payment', object_id: hers!} as const;
+  const id = createCashOp(db, {...payment, amount: sum, op_date: DAY, note: words}, deps);
+  const [known] = toldMoney(db, first.result, 'paid', {day: DAY, objectId: his!}, {});
+  expect(known!.entered?.id).toBe(is ? id : undefined);
+});
+
 test('a payment is found where its sum and its object were wrong', () => {
   const {db, deps, object} = openBooks();
   const [wrong, right] = ['Садовая 5', 'Лесная 3'].map(name =>

@@ -389,11 +389,15 @@ export function toldMoney(
     const ofDay = paymentsOf(db, sought).filter(found => !isAnySum || isHis(one, found));
     return ofDay.length === 1 ? ofDay[0] : undefined;
   };
-  /** «Не восемь, а семь дала», told later and entered first. */
+  /** «Не восемь, а семь дала», or «не Сергей, а Ольга», told later and entered first. */
   const correctedLater = (one: ToldSum) => {
     if (told !== 'paid' || !one.sum) return undefined;
+    const object_id = siteOfMoney(db, told, one, {id: objectId})?.id ?? null;
     const corrections = paidSince(db, day).filter(
-      ({words, was_sum}) => was_sum === one.sum && words !== one.words,
+      other =>
+        other.words !== one.words &&
+        (other.was_sum === one.sum ||
+          (other.sum === one.sum && isPaidWrongly(other, sites, {object_id}))),
     );
     if (corrections.length === 0) return undefined;
     const sought = {...one, day: namedDay(one.day, day), days: 1, isAnySum: true};
