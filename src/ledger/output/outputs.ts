@@ -1,4 +1,4 @@
-import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
+import {and, desc, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
 import {addRow} from '#/db/add-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -221,11 +221,13 @@ export function listOutputs(db: Database, objectId?: string | null, limit = 50):
     .all();
 }
 
-/** The works and the material written off; uses of reusable material are no part of it. */
+/** The works and the material written off, also of records that `areGone`; uses of reusable material are no part of it. */
 export function outputDetails(
   db: Database,
   outputIds: readonly string[],
+  {areGone = false} = {},
 ): (outputId: string) => OutputDetails {
+  const isRead = areGone ? isNotNull : isNull;
   const items = db
     .select({
       output_id: outputItems.output_id,
@@ -239,7 +241,7 @@ export function outputDetails(
     .from(outputItems)
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
     .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
-    .where(and(isOneOf(outputItems.output_id, outputIds), isNull(outputItems.deleted_at)))
+    .where(and(isOneOf(outputItems.output_id, outputIds), isRead(outputItems.deleted_at)))
     .orderBy(storageOrder(outputItems))
     .all();
   const used = db
@@ -254,7 +256,7 @@ export function outputDetails(
     })
     .from(writeoffs)
     .innerJoin(materials, eq(materials.id, writeoffs.material_id))
-    .where(and(isOneOf(writeoffs.output_id, outputIds), isNull(writeoffs.deleted_at)))
+    .where(and(isOneOf(writeoffs.output_id, outputIds), isRead(writeoffs.deleted_at)))
     .orderBy(storageOrder(writeoffs))
     .all();
   const itemsOf = groupBy(items, item => item.output_id);

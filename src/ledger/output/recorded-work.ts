@@ -28,6 +28,7 @@ import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import {hasFurther, toldAsFurther, toldAsTotal} from './as-told';
+import {correctedSince, takenBack} from './corrected-since';
 import type {WorkVolume} from './norm-material';
 import {workTypes} from './norm-material';
 import {isOtherRoom, ofRoom} from './same-room';
@@ -221,6 +222,7 @@ function recordsOf(db: Database, entered: NewWork) {
   const mayHave = ({id, note}: WorkAhead) =>
     !known.includes(id) && !isOtherRoom(note, entered.note);
   const rooms = new Map(totals.map(id => [id, holdersInRoom(candidates, entered, id)]));
+  const asTold = said_at ? correctedSince(db, records, object_id, said_at) : () => undefined;
   const found = candidates.flatMap(record => {
     if (!mayHave(record)) return [];
     const told = jobs.get(record.llm_raw)?.at(-1)?.created_at ?? '';
@@ -228,18 +230,23 @@ function recordsOf(db: Database, entered: NewWork) {
     if (entered.is_further && !isLater) return [];
     // Of one breath, each day and room has its own, but for a total.
     const isOtherDay = told === said_at && record.work_date !== work_date;
-    const again = isOtherDay ? [] : worksAgain(db, record, entered, told);
+    // Who tells it again doesn't know yet what he will correct.
+    const once = asTold(record);
+    const versions = isOtherDay ? [] : [record, ...(once ? [once] : [])];
+    const again = versions
+      .flatMap(one => worksAgain(db, one, entered, told))
+      .map(line => line.object_work_id);
     const inAll = again.length > 0 ? null : inTotal(db, record, entered, told);
     const summed = inAll && inAll.filter(id => rooms.get(id)?.includes(record) ?? true);
-    const items = summed
-      ? record.items.filter(line => summed.includes(line.object_work_id))
-      : again;
-    const writeoffs = record.writeoffs.filter(
-      ({material_id: id}) => summed?.includes(id) ?? here.has(id),
-    );
-    if (items.length + writeoffs.length === 0) return [];
+    const meant = ({items, writeoffs}: OutputDetails): OutputDetails => ({
+      items: items.filter(line => (summed ?? again).includes(line.object_work_id)),
+      writeoffs: writeoffs.filter(({material_id: id}) => summed?.includes(id) ?? here.has(id)),
+    });
+    const {items, writeoffs} = meant(record);
+    const less = meant(takenBack(once, record));
+    if ([items, writeoffs, less.items, less.writeoffs].flat().length === 0) return [];
     const own = record.writeoffs.filter(line => line.cost > 0 && given.includes(line.material_id));
-    return {record, items, writeoffs, own, isLater, isSummed: summed !== null};
+    return {record, items, writeoffs, less, own, isLater, isSummed: summed !== null};
   });
   // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
   const isDated = ({record, isSummed}: (typeof found)[number]) =>
@@ -300,8 +307,10 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
   if (!first) return null;
   const here = volumes(entered);
   const whole = new Map([...here, ...(entered.in_all ?? [])]);
-  const items = found.flatMap(record => record.items);
-  const recorded = volumes({items, writeoffs: found.flatMap(record => record.writeoffs)});
+  const now = volumes({items: found.flatMap(record => record.items), writeoffs: []});
+  const items = found.flatMap(({items, less}) => [...items, ...less.items]);
+  const writeoffs = found.flatMap(({writeoffs, less}) => [...writeoffs, ...less.writeoffs]);
+  const recorded = volumes({items, writeoffs});
   const hasOtherRooms = found.some(({record}) => !customerZone(record.note));
   // What he told of it in the evening holds, whatever he had guessed at noon.
   const isGuess = found.every(record => record.isLater);
@@ -319,7 +328,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
   const growth =
     items.length > 0
       ? items.flatMap(line => growthOf(line.object_work_id, line))
-      : found.flatMap(one => one.writeoffs.flatMap(line => growthOf(line.material_id, line)));
+      : writeoffs.flatMap(line => growthOf(line.material_id, line));
   return {
     note: entered.note,
     is_further: entered.is_further,
@@ -334,9 +343,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     growth: [...new Set(growth)],
     isLess:
       found.some(({own}) => own.length > 0) ||
-      (!isGuess &&
-        !hasOtherRooms &&
-        items.some(({object_work_id: id}) => here.get(id)! < recorded.get(id)!)),
+      (!isGuess && !hasOtherRooms && [...now].some(([id, there]) => here.get(id)! < there)),
   };
 }
 
@@ -369,15 +376,20 @@ function withoutRoom(lines: OutputDetails['items']): string[] {
     : [];
 }
 
-function inWords(
-  output: Entry,
-  {items, writeoffs, own}: OutputDetails & {own: OutputDetails['writeoffs']},
-  here: Sums,
-): string {
+interface Repeated extends OutputDetails {
+  /** What a correction has taken out since. */
+  less: OutputDetails;
+  /** The user's own material, where the customer has given it. */
+  own: OutputDetails['writeoffs'];
+}
+
+function inWords(output: Entry, {items, writeoffs, less, own}: Repeated, here: Sums): string {
   const there = volumes({items, writeoffs});
+  const corrected = volumes(less);
   const lineOf = (id: string, {name, unit}: Record<'name' | 'unit', string>) => {
-    const [recorded, told] = [there, here].map(sums => qtyWithUnit(sums.get(id)!, unit));
-    return `${name}: ${recorded === told ? told : `записано ${recorded}, здесь ${told}`}`;
+    const [recorded, told] = [there, here].map(sums => qtyWithUnit(sums.get(id) ?? 0, unit));
+    const how = corrected.has(id) ? 'исправлено на' : 'записано';
+    return `${name}: ${recorded === told ? told : `${how} ${recorded}, здесь ${told}`}`;
   };
   const total = sumKopecks(items.map(({amount}) => amount));
   const head = inLine(
@@ -386,8 +398,8 @@ function inWords(
     total > 0 && formatRub(total),
   );
   const lines = [
-    ...items.map(line => lineOf(line.object_work_id, line)),
-    ...writeoffs.map(line => lineOf(line.material_id, line)),
+    ...[...items, ...less.items].map(line => lineOf(line.object_work_id, line)),
+    ...[...writeoffs, ...less.writeoffs].map(line => lineOf(line.material_id, line)),
     ...own.map(
       ({name, qty, unit}) => `${name}: записано ${qtyWithUnit(qty, unit)}, здесь дал заказчик`,
     ),

@@ -4,7 +4,7 @@ import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs} from '#/ledger/jobs/jobs';
 import {workTypes} from '#/ledger/output/norm-material';
 import {onOtherObject} from '#/ledger/output/on-other-object';
-import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
 import {enteredThere, recordedWork, repeatedWork} from '#/ledger/output/recorded-work';
 import {upsertNorm} from '#/ledger/prices/norms';
@@ -53,6 +53,41 @@ test('of a day that was told twice while both recordings waited, only what is ne
   expect(listOutputs(db).map(({total}) => total)).toEqual([600_00, 3600_00]);
   expect([cable, tape].map(id => card(id)[0])).toEqual([60, 95]);
 });
+
+test.each([
+  ['what he has taken back', 10, false],
+  ['what he has taken back, told first', 10, true],
+  ['a figure that he has raised', 20, false],
+  ['a figure that he has raised, told first', 20, true],
+  ['a work that he has taken out', 0, false],
+])(
+  'nothing is left of a day that was told twice and corrected before its second telling is read: %s',
+  (_, right, isFirst) => {
+    const {db, deps, socket, breaker, cable, card, dictate, asked, book} = openToldDays();
+    const works: Told = [[socket, 12], [breaker, 1]]; // prettier-ignore
+    const tell = (hour: number) => dictate(`2026-03-04T${hour}:00:00.000Z`, works, [[cable, 40]]);
+    const [noon, evening] = [tell(12), tell(16)];
+    deps.at('2026-03-06T11:00:00.000Z');
+    const [first, second] = isFirst ? [evening, noon] : [noon, evening];
+    book(first());
+    const {id} = listOutputs(db)[0]!;
+    const saved = asSaved(getOutputForEdit(db, id)!);
+    const items = saved.items.flatMap(line => {
+      if (line.object_work_id !== socket) return line;
+      return right > 0 ? {...line, qty: right} : [];
+    });
+    deps.at('2026-03-06T11:05:00.000Z');
+    const writeoffs = [{material_id: cable, qty: 30}];
+    updateOutput(db, id, {...saved, items, writeoffs}, deps);
+
+    const day = second();
+    const recorded = asked(day)!;
+    expect(recorded.growth).toEqual([]);
+    expect(recorded.text).toContain(`Кабель: исправлено на 30\u00a0м, здесь 40`);
+    expect(hasUnbooked(withoutRecorded(db, day.start, recorded))).toBe(false);
+    expect(card(cable)[0]).toBe(70);
+  },
+);
 
 test('rooms that are told one by one without a network are no repeat; less of yesterday is asked about', () => {
   const {deps, socket, dictate, asked, book} = openToldDays();
