@@ -11,7 +11,7 @@ import {RecordHead} from '#/entry/record/RecordHead';
 import {recordWarning} from '#/entry/record/record-warning';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
-import type {RecordedWork} from '#/ledger/output/recorded-work';
+import type {Repeat} from '#/ledger/output/recorded-work';
 import {requireVolumes} from '#/ledger/output/outputs';
 import {planOutputMove} from '#/ledger/output/output-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -116,7 +116,7 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
     change(old => startOver(old, bookDay(new Date())));
     entry.photos.forEach(uri => deleteUnusedPhoto(db, uri));
   };
-  const leaveOut = ({growth, again}: RecordedWork) => {
+  const leaveOut = ({growth, again}: Repeat) => {
     const isAll = growth.length === 0 && works.items.every(line => again.has(line.object_work_id));
     if (isAll) dropDraft();
     else changeVolumes(old => onlyNew(old, again));

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {localDay, parseRuDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {getJob} from '#/ledger/jobs/jobs';
-import type {RecordedWork} from '#/ledger/output/recorded-work';
+import type {Repeat} from '#/ledger/output/recorded-work';
 import {enteredThere, typedFromMemory} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -32,7 +32,7 @@ interface Filled {
   jobId?: string;
   setPosted: () => void;
   /** Takes out of the draft what the books have. */
-  leaveOut?: (recorded: RecordedWork) => void;
+  leaveOut?: (repeat: Repeat) => void;
 }
 
 /** Books the form, after the questions that the books have about it. */

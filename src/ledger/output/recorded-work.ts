@@ -64,21 +64,25 @@ type Entry = Pick<
 /** Work that is booked before another one. */
 export type WorkAhead = Entry & OutputDetails;
 
-/** What stands in the books already of the work that is to be entered. */
-export interface RecordedWork extends Pick<NewWork, 'note'> {
+/** What is entered again. */
+export interface Repeat extends Pick<NewWork, 'note'> {
   /** Of what was done on top alone, or of all but that. Unset for both. */
   is_further?: boolean;
   records: readonly string[];
-  /** Of the first record. */
-  total: Money;
-  /** Names the lines that stand there. */
-  text: string;
   /** How much of each of those works and materials is entered again. */
   again: ReadonlyMap<string, Quantity>;
   /** It names no room, and may have what is entered for others. */
   hasOtherRooms: boolean;
   /** Names those works of which some is new, or the materials where no work is told again. */
   growth: readonly string[];
+}
+
+/** What stands in the books already of the work that is to be entered. */
+export interface RecordedWork extends Repeat {
+  /** Of the first record. */
+  total: Money;
+  /** Names the lines that stand there. */
+  text: string;
   /** There was a guess, and here is less of it, or his own material stands there for the customer's. */
   isLess: boolean;
 }
@@ -346,6 +350,12 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
       (!isGuess && !hasOtherRooms && [...now].some(([id, there]) => here.get(id)! < there)),
   };
 }
+
+/** All that is entered for a room stands elsewhere. */
+export const repeatOf = ({note, is_further, ...lines}: NewWork): Repeat => ({
+  ...{note, is_further, again: volumes(lines)},
+  ...{records: [], hasOtherRooms: false, growth: []},
+});
 
 const holds = (whole: Quantity, part: Quantity) => whole >= part || isAboutSame(whole, part);
 

@@ -18,7 +18,7 @@ import type {TakenByNorm} from '#/ledger/output/corrected-material';
 import {normedWork, staleQtyText, takenByNorm} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
-import type {RecordedWork} from '#/ledger/output/recorded-work';
+import type {Repeat} from '#/ledger/output/recorded-work';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {usualInstead} from '#/ledger/output/usual-material';
@@ -193,7 +193,7 @@ export function withWorks(
 export function withoutRecorded(
   db: Database,
   draft: VoiceConfirmDraft,
-  {note: room, is_further, records, again, hasOtherRooms}: RecordedWork,
+  {note: room, is_further, records, again, hasOtherRooms}: Repeat,
 ): VoiceConfirmDraft {
   const isMeant = ({isFurther = false, room: told = draft.note}: VoiceWorkLine) =>
     isFurther === (is_further ?? isFurther) && (hasOtherRooms || roomKey(told) === roomKey(room));

@@ -6,13 +6,13 @@ import {workTypes} from '#/ledger/output/norm-material';
 import {onOtherObject} from '#/ledger/output/on-other-object';
 import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
-import {enteredThere, recordedWork, repeatedWork} from '#/ledger/output/recorded-work';
+import {enteredThere, recordedWork, repeatedWork, repeatOf} from '#/ledger/output/recorded-work';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
-import {isToldAgain, lineDoubts, postDictation, previewWriteoffs} from './booking';
+import {isToldAgain, lineDoubts, postDictation, previewWriteoffs, saidWork} from './booking';
 import {toldBefore} from './corrections';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceWriteoffLine} from './draft';
@@ -88,6 +88,25 @@ test.each([
     expect(card(cable)[0]).toBe(70);
   },
 );
+
+test('a room that was told on the wrong object and stands on the right one is left out with its material', () => {
+  const {db, house, garage, socket, garageSocket, breaker, cable, dictate, book} = openToldDays();
+  const noon = dictate(
+    '2026-03-10T11:00:00.000Z',
+    [[socket, 6, {room: 'туалет'}], [breaker, 1, {room: 'зал'}]],
+    [[cable, 25, {room: 'туалет'}]],
+  ); // prettier-ignore
+  const right: Told = [[garageSocket, 6]];
+  book(dictate('2026-03-10T18:00:00.000Z', right, [[cable, 25]], {room: 'туалет'}, garage)());
+  const day = noon();
+  const [room, ...others] = saidWork(db, day, day.start, '2026-03-10').filter(one =>
+    onOtherObject(db, one),
+  );
+  expect([room!.object_id, room!.note, others]).toEqual([house, 'Туалет', []]);
+  const left = withoutRecorded(db, day.start, repeatOf(room!));
+  const lines = [...included(left.items), ...included(left.writeoffs)];
+  expect(lines.map(({said, qty}) => [said, qty])).toEqual([['', '1']]);
+});
 
 test('rooms that are told one by one without a network are no repeat; less of yesterday is asked about', () => {
   const {deps, socket, dictate, asked, book} = openToldDays();

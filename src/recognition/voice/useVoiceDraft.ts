@@ -3,7 +3,7 @@ import {useCallback, useMemo, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatDate, maskRuDate, parseRuDate} from '#/domain';
 import {liveJob} from '#/ledger/jobs/jobs';
-import type {RecordedWork} from '#/ledger/output/recorded-work';
+import type {Repeat} from '#/ledger/output/recorded-work';
 import {fileExists} from '#/platform/kept-files';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import type {DateState} from '#/ui/dates/useRuDate';
@@ -71,8 +71,8 @@ export function useVoiceDraft({job, object, start, hasDraft}: Dictation) {
         return latest.current;
       },
       /** Gives what is left. */
-      leaveOut: (recorded: RecordedWork) => {
-        change(withoutRecorded(db, latest.current, recorded));
+      leaveOut: (repeat: Repeat) => {
+        change(withoutRecorded(db, latest.current, repeat));
         return latest.current;
       },
     };

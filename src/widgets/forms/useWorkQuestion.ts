@@ -7,8 +7,8 @@ import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {isBeforeLastWork} from '#/ledger/objects/objects';
 import {beyondStockText} from '#/ledger/output/corrected-material';
 import {onOtherObject} from '#/ledger/output/on-other-object';
-import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
-import {recordedWork} from '#/ledger/output/recorded-work';
+import type {NewWork, RecordedWork, Repeat} from '#/ledger/output/recorded-work';
+import {recordedWork, repeatOf} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
@@ -41,7 +41,7 @@ interface Booking {
   /** Writes off that much less. */
   book: (less?: readonly WriteoffLine[]) => void;
   /** Takes what stands in the books out of the form. */
-  leaveOut?: (recorded: RecordedWork) => void;
+  leaveOut?: (repeat: Repeat) => void;
 }
 
 /**
@@ -109,14 +109,22 @@ export function useWorkQuestion(): (booking: Booking) => void {
     const rooms = work.filter(one => !one.is_further);
     const entered = work.map(one => ({...one, is_part: rooms.length > 1}));
     if (closing.isBegun()) return askAboutRepeats([], book);
-    const there = rooms.flatMap(one => onOtherObject(db, one) ?? []);
+    const there = rooms.flatMap(one => {
+      const found = onOtherObject(db, one);
+      return found ? {...found, repeat: repeatOf(one)} : [];
+    });
+    const dropIt = {
+      text: 'Убрать повтор',
+      onPress: () => there.forEach(({repeat}) => leaveOut?.(repeat)),
+    };
+    const orHere = leaveOut ? ' Если ошибка здесь, нажмите «Убрать повтор».' : '';
     askDespite(
       'То же самое на другом объекте',
       there.map(({text}) => text),
       {text: 'Провести и здесь', onPress: () => askAboutRepeats(entered, book), ...refusal},
       {
-        advice: there[0]?.advice,
-        ways: [openRecord(there[0]?.id)],
+        advice: `${there[0]?.advice}${orHere}`,
+        ways: [openRecord(there[0]?.id), ...(leaveOut ? [dropIt] : [])],
       },
     );
   };
