@@ -377,7 +377,7 @@ test('a price for a room that isn’t begun leaves the others to the next bill, 
   await page.getByLabel('Комната', {exact: true}).pressSequentially('детская 2');
   await button(page, 'Добавить в отчёт').click();
   await expect(page.getByLabel('Комната', {exact: true})).toHaveValue('Детская 2');
-  await expect(shown(page, /^Из отчёта убрано.* Новый отчёт предложит/)).toBeVisible();
+  await expect(shown(page, /^В отчёт не вошло.* Новый отчёт предложит/)).toBeVisible();
   await button(page, 'Принят на словах').click();
   await button(page, 'Принят').click();
   await expect(button(page, 'Снять приёмку')).toBeVisible();

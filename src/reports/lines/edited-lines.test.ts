@@ -13,7 +13,7 @@ it('names used material that the customer doesn’t pay, and what is left to the
     return billWarnings({lines: left, markup: {work: 0, material: 0}, includeMaterials}).join();
   };
   expect(warned(true, 0)).toBe('');
-  expect(warned(true, 1)).toContain('убрано на 100');
+  expect(warned(true, 1)).toContain('не вошло 100');
   expect(warned(false, 0)).toContain('(2 поз., 150');
 });
 
@@ -39,5 +39,5 @@ it('promises the rest of a room’s price, and no work that the price includes',
   ]).map(withUid);
   const lines = [markAdjusted({...tiling!, qty_billed: 0}), overrideLinePrice(price!, 50_000_00)];
   const [warning] = billWarnings({lines, markup: {work: 0, material: 0}, includeMaterials: true});
-  expect(warning).toMatch(/убрано на 45\s000\s₽\. Новый отчёт предложит.* нет в других\.$/);
+  expect(warning).toMatch(/не вошло 45\s000\s₽\. Новый отчёт предложит.* нет в других\.$/);
 });

@@ -100,7 +100,8 @@ export function leftOutWarning(
     const isOfRooms =
       waiting.some(({kind, zone, name}) => kind !== 'extra' && zone && !isWhole(name)) ||
       (waiting.some(isUsedByWork) && prices.some(isRoomPrice));
-    return `${out} Новый отчёт предложит добавить убранное, если его нет в других${isOfRooms ? ' и комната не выставлена одной ценой' : ''}.`;
+    // Of a price that is billed by half the rest was never there.
+    return `В отчёт не вошло ${formatRub(sum)}. Новый отчёт предложит это добавить, если этого нет в других${isOfRooms ? ' и комната не выставлена одной ценой' : ''}.`;
   }
   if (!agreedSums(state.lines).some(({kind}) => kind === 'extra')) {
     return `${out} Если это не входит в цену, верните убранное.`;

@@ -953,7 +953,7 @@ test.each([
     const first = [...out, half, extraLine('Вывоз мусора', 'усл', 1, 3_000_00)];
     const bill = {lines: first.map(withUid), markup: {work: 0, material: 0}};
     expect(leftOutWarning({...bill, includeMaterials: true})).toMatch(
-      /^Из отчёта убрано на 17\s500\s₽\. Новый отчёт предложит добавить убранное, если его нет в других\.$/,
+      /^В отчёт не вошло 17\s500\s₽\. Новый отчёт предложит это добавить, если этого нет в других\.$/,
     );
     send(SECOND, first);
     work(putty, 10, THIRD.from, {note: 'Кухня'});

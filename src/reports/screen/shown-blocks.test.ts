@@ -388,13 +388,13 @@ test.each<[string, number, number, string | null]>([
     'all',
     0,
     0,
-    'Из отчёта убрано на 200 ₽. Новый отчёт предложит добавить убранное, если его нет в других.',
+    'В отчёт не вошло 200 ₽. Новый отчёт предложит это добавить, если этого нет в других.',
   ],
   [
     'a part',
     0.5,
     0,
-    'Из отчёта убрано на 100 ₽. Новый отчёт предложит добавить убранное, если его нет в других.',
+    'В отчёт не вошло 100 ₽. Новый отчёт предложит это добавить, если этого нет в других.',
   ],
   [
     'all beside a charge of its own',
@@ -410,7 +410,7 @@ test.each<[string, number, number, string | null]>([
   const events: SessionEvent[] = [{type: 'linesEdited', lines: [...left, ...agreed]}];
   const {notes = [], empty} = viewOf({events}).contents ?? {};
   expect(empty).toBe(part === 0 && own === 0 ? 'Все строки выключены.' : null);
-  const told = notes.filter(note => /убран/i.test(note.text)).map(note => note.text);
+  const told = notes.filter(note => /убран|не вошло/i.test(note.text)).map(note => note.text);
   expect(told.map(note => note.replaceAll('\u00a0', ' '))).toEqual(text === null ? [] : [text]);
 });
 

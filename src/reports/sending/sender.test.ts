@@ -319,7 +319,7 @@ describe('an acceptance in words', () => {
       senderOf().acceptVerbally({...report, session});
       return (openSheet.mock.lastCall as [AcceptanceSheet])[0].warning;
     });
-    expect(warnings).toEqual([expect.stringMatching(/убрано на 17\s500/), null]);
+    expect(warnings).toEqual([expect.stringMatching(/не вошло 17\s500/), null]);
   });
 
   it('waits for a document that is being made, and for free days', async () => {
