@@ -64,7 +64,7 @@ test.each(['поставил', 'назвал сам'])(
 );
 
 test('work that was told on the wrong object is looked for where it waits', () => {
-  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+  const {db, garage, socket, garageSocket, priced, dictate, book} = openToldDays();
   const noon = dictate('2026-03-10T12:00:00.000Z', [[garageSocket, 15]], [], {}, garage)();
   const first = (qty: number, was_qty?: number) => {
     const wrong: Told = [[socket, qty, {is_correction: true, was_qty}]];
@@ -74,6 +74,7 @@ test('work that was told on the wrong object is looked for where it waits', () =
   expect([first(0), first(12, 15), first(15)]).toEqual([1, 2, 3].map(() => noon.job.id));
   expect([first(12), first(12, 14)]).toEqual([undefined, undefined]);
   book(noon);
+  dictate('2026-03-10T13:00:00.000Z', [[priced(garage), 2]], [], {}, garage)();
   expect(first(0)).toBeUndefined();
 });
 

@@ -52,21 +52,24 @@ export function toldFirst(
 }
 
 /**
- * Whether it tells of that work or material with the figure that was wrong, or that he repeats; all do if he names none, and
- * «ещё столько же» may have any.
+ * Whether it tells of that work or material with the figure that was wrong, or that he repeats. He may name none, «ещё столько
+ * же» may have any, and what isn't read yet may hold all.
  */
 function mayHold(db: Database, job: Job, line: ToldLine): boolean {
   if (job.kind !== 'voice_output') return false;
   const figure = line.corrects?.was ?? correctedQty(line);
-  if (figure === 0) return true;
   const cards = everywhere(db, cardOf(line));
-  const {items = [], writeoffs = []} = VoiceOutputResultSchema.safeParse(jobResult(job)).data ?? {};
-  return [
-    ...items.map(({work_match, qty, is_further}) => {
+  const {data: told} = VoiceOutputResultSchema.safeParse(jobResult(job));
+  if (!told) return figure === 0;
+  const lines = [
+    ...told.items.map(({work_match, qty, is_further}) => {
       return {card: work_match, qty: is_further && qty === 0 ? figure : qty};
     }),
-    ...writeoffs.map(({material_match, qty}) => ({card: material_match, qty})),
-  ].some(({card, qty}) => qty === figure && cards.includes(card ?? ''));
+    ...told.writeoffs.map(({material_match, qty}) => ({card: material_match, qty})),
+  ];
+  return figure === 0
+    ? lines.some(({card}) => !card || cards.includes(card))
+    : lines.some(({card, qty}) => qty === figure && cards.includes(card ?? ''));
 }
 
 /** Told of the same object, and perhaps not even read. Of what only a payment is left, all else is booked. */
