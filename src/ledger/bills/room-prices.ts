@@ -108,23 +108,31 @@ function roomsEver(db: Database, objectIds: readonly string[]) {
 export const recordedPricesOn = (db: Database, objectId: string, at?: string): ReportLine[] =>
   recordedPrices(db, [objectId], at).get(objectId) ?? [];
 
-/**
- * What is asked for whole rooms of the object: in its bills, but for this one, and where it is recorded. What stood at a
- * given moment is in the rooms of that time.
- */
-export function pricesOfRooms(
+interface WantedPrices {
+  except?: string | undefined;
+  at?: string | undefined;
+  linesOf?: LinesOfBill;
+}
+
+/** What the bills of the object ask for whole rooms, but for this one. */
+export function billedPricesOn(
   db: Database,
   objectId: string,
-  {
-    except,
-    at,
-    linesOf = at ? linesStoredBy(db, at) : billReader(db),
-  }: {except?: string | undefined; at?: string | undefined; linesOf?: LinesOfBill} = {},
+  {except, at, linesOf = at ? linesStoredBy(db, at) : billReader(db)}: WantedPrices,
 ): ReportLine[] {
   const bills = billsInForce(db, objectId).filter(({id}) => id !== except);
-  const billed = withOwnPrices(db, bills).flatMap(linesOf).filter(isPriceOfWork);
-  return [...billed, ...recordedPricesOn(db, objectId, at)];
+  return withOwnPrices(db, bills).flatMap(linesOf).filter(isPriceOfWork);
 }
+
+/** The same, and where it is recorded. What stood at a given moment is in the rooms of that time. */
+export const pricesOfRooms = (
+  db: Database,
+  objectId: string,
+  wanted: WantedPrices = {},
+): ReportLine[] => [
+  ...billedPricesOn(db, objectId, wanted),
+  ...recordedPricesOn(db, objectId, wanted.at),
+];
 
 /** Those that later bills ask: what these days have more of by now belongs to them, also beside what was billed there. */
 export const pricesAfter = (

@@ -47,7 +47,12 @@ import {recordedMaterial, withoutIncluded} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
 import {materialPricedAnew} from '#/ledger/bills/priced-anew';
-import {pricesAfter, pricesOfRooms, recordedPricesOn} from '#/ledger/bills/room-prices';
+import {
+  billedPricesOn,
+  pricesAfter,
+  pricesOfRooms,
+  recordedPricesOn,
+} from '#/ledger/bills/room-prices';
 import {linesAfter, linesInRooms, linesStoredAt, storedLines} from '#/ledger/bills/stored-lines';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {SentPeriod} from '#/reports/records/records';
@@ -346,10 +351,11 @@ function withoutPriced(
 ): ReportLine[] {
   const isIn = (charges: readonly ReportLine[], line: ReportLine) =>
     chargesOfRoom(charges, line).length > 0;
-  const prices = [...lines, ...pricesOfRooms(db, objectId, {except: id})];
+  const recorded = recordedPricesOn(db, objectId);
+  const prices = [...lines, ...billedPricesOn(db, objectId, {except: id}), ...recorded];
   const moved = new Set(known.filter(({zone}, i) => roomKey(zone) !== roomKey(typed[i]!.zone)));
   const pricesThen =
-    moved.size > 0 || (!isSent && known.length > 0)
+    moved.size > 0
       ? [...typed.map(asRecorded), ...pricesOfRooms(db, objectId, {except: id, at: storedAt})]
       : [];
   // Work that was put into the room of a price is new there, unless that came along: then the room was renamed.
@@ -361,9 +367,10 @@ function withoutPriced(
   const stood = isSent ? [] : recordedPricesOn(db, objectId, storedAt);
   const priced = [...before.map(asRecorded), ...stood];
   // A price that is recorded after its work takes that out of a draft, as it does when it is typed there.
-  const recorded = isSent ? [] : recordedPricesOn(db, objectId);
-  const unpriced = new Set(known.filter((_, i) => !isIn(pricesThen, typed[i]!)).map(placeKey));
-  const isPricedSince = (line: ReportLine) => unpriced.has(placeKey(line)) && isIn(recorded, line);
+  const recordedThen = [...typed.map(asRecorded), ...stood];
+  const unpriced = new Set(known.filter((_, i) => !isIn(recordedThen, typed[i]!)).map(placeKey));
+  const isPricedSince = (line: ReportLine) =>
+    !isSent && unpriced.has(placeKey(line)) && isIn(recorded, line);
   return lines.map(line => {
     if (line.kind !== 'work') return line;
     const [hadPrice, hasPrice] = [isIn(priced, line), isIn(prices, line)];
