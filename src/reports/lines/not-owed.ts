@@ -13,13 +13,17 @@ export interface PerhapsOwed extends LeftOut {
   promised?: readonly string[] | undefined;
 }
 
+/** The other half of a price is owed, though what was taken out beside it may be in that price. */
+export const partOfRoom = ({line, billedAt}: LeftOut): string =>
+  `${roomKey(line.zone) ?? ''}${billedAt === undefined ? '' : ':rest'}`;
+
 /**
  * Without what the user has said that the customer doesn't owe: a lower price was agreed for a job that was given up. He
  * answers for a room of a bill, and of another sum he is asked anew.
  */
 export function perhapsOwed(db: Database, left: readonly LeftOut[]): PerhapsOwed[] {
   if (left.length === 0) return [];
-  const roomOf = ({bill, line}: LeftOut) => `left_out:${bill.id}:${roomKey(line.zone) ?? ''}`;
+  const roomOf = (one: LeftOut) => `left_out:${one.bill.id}:${partOfRoom(one)}`;
   const rooms = groupBy(left, roomOf);
   const answered = readDismissed(db);
   return left.flatMap(one => {

@@ -115,9 +115,9 @@ test.each([
   const isHalf = first === second;
   work(priced(first, 90_000_00), 1, FIRST.from);
   send(FIRST, ['Штробление'], [], isHalf ? first : undefined);
-  expect(offers(SECOND)).toEqual([
-    expect.stringContaining(isHalf ? 'Если пора это выставить' : 'Если это за то же'),
-  ]);
+  const [works, half] = offers(SECOND);
+  expect(works).toMatch(/Штробление, 30 м\. .* Если это за то же/);
+  expect(half ?? '').toMatch(isHalf ? / 45 000 ₽: Электромонтаж.* Если пора/ : /^$/);
   work(priced('Электроточка', 500_00), 200, SECOND.from);
   work(priced(second, 90_000_00), 1, SECOND.from);
   expect(hints(SECOND)).toEqual([expect.stringMatching(/уже стоит .* на 100\s000/)]);

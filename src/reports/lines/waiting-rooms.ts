@@ -11,12 +11,12 @@ import {
   lineTitle,
   qtyWithUnit,
   reportTotals,
-  roomKey,
   withoutParts,
 } from '#/domain';
 import type {LeftOut} from './draft-lines';
 import type {ReportEditState} from './edited-lines';
 import type {PerhapsOwed} from './not-owed';
+import {partOfRoom} from './not-owed';
 
 /** What this bill may charge of earlier ones, a room at a time, as one may be finished and the other charged already. */
 export function waitingRooms(
@@ -32,7 +32,7 @@ export function waitingRooms(
   const waiting = left
     .filter(({line}, i) => rest[i] === line.qty_billed)
     .flatMap(one => withoutParts(one.line, lines).map(line => ({...one, line})));
-  const rooms = groupBy(waiting, ({line}) => roomKey(line.zone));
+  const rooms = groupBy(waiting, partOfRoom);
   return [...rooms.values()].map(room => {
     const charges = applyMarkup(
       room.map(({line}) => line),
