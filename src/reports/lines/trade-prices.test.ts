@@ -6,6 +6,7 @@ import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {withUid} from './edited-lines';
+import {takeAsNotOwed} from './not-owed';
 import {besidePrices, billsOfRooms} from './room-prices';
 import {waitingRooms} from './waiting-rooms';
 
@@ -21,11 +22,13 @@ function openWiredFlat(lamps = 0) {
   if (lamps > 0) work(lamp, lamps, FIRST.from);
   const hints = (period: Period) =>
     besidePrices(startLines(db, site, period), billsOfRooms(db, site)).map(({text}) => text);
-  const offers = (period: Period) =>
+  const waiting = (period: Period) =>
     waitingRooms(leftOutBefore(db, site, period), {
       lines: startLines(db, site, period).map(withUid),
       markup: {work: 0, material: 0},
-    }).map(({text}) => text.replaceAll('\u00a0', ' '));
+    });
+  const offers = (period: Period) =>
+    waiting(period).map(({text}) => text.replaceAll('\u00a0', ' '));
   const send = (
     period: Period,
     out: readonly string[],
@@ -40,7 +43,7 @@ function openWiredFlat(lamps = 0) {
     const id = createReport(db, site, () => lines, deps, period);
     sendReport(db, id, {period, lines, format: 'pdf'}, deps);
   };
-  return {priced, work, lamp, hints, offers, send};
+  return {db, deps, priced, work, lamp, hints, waiting, offers, send};
 }
 
 test.each([
@@ -121,4 +124,16 @@ test.each([
   work(priced('Электроточка', 500_00), 200, SECOND.from);
   work(priced(second, 90_000_00), 1, SECOND.from);
   expect(hints(SECOND)).toEqual([expect.stringMatching(/уже стоит .* на 100\s000/)]);
+});
+
+test('what he doesn’t owe beside the first half of a price is never offered again', () => {
+  const {db, deps, priced, work, waiting, offers, send} = openWiredFlat();
+  work(priced('Вся электрика', 90_000_00), 1, FIRST.from);
+  send(FIRST, ['Штробление'], [], 'Вся электрика');
+  work(priced('Электроточка', 500_00), 18, SECOND.from);
+  const [works, half] = waiting(SECOND);
+  takeAsNotOwed(db, works!.left, deps);
+  expect(offers(SECOND)).toEqual([expect.stringContaining('Вся электрика')]);
+  send(SECOND, [], half!.charges);
+  expect(offers(THIRD)).toEqual([]);
 });
