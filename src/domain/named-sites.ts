@@ -80,6 +80,15 @@ export const speaksOf = (said: string, site: Site): boolean => likeness(said, si
 export const isNamedWrong = (said: string, right: Said, site: Site): boolean =>
   Boolean(right) && speaksOf(said, site) && !speaksOf(right!, site);
 
+/** «Не Марина, а Тимур», «не на Садовую, а на Мира»: the same of the place or the customer that is right. */
+export const isWrongSite = (
+  said: string,
+  right: {place: Said; customer: Said},
+  site: Site,
+): boolean =>
+  isNamedWrong(said, right.customer, {...site, name: '', address: null}) ||
+  isNamedWrong(said, right.place, {...site, customer_name: null});
+
 const PLACES = /(?:^|\s)(?:[Нн]а|[Вв]о?)\s+(\p{Lu}\p{L}{2,})/gu;
 /** «У Вали», or «у тёти Вали». */
 const PEOPLE = /(?:^|\s)[Уу]\s+(?:\p{Ll}+\s+)?(\p{Lu}\p{L}{2,})/gu;

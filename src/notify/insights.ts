@@ -44,7 +44,7 @@ import {adviceOnLacking, whatThereWas} from '#/ledger/money/returned-goods';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {takenByBothNorms} from '#/ledger/output/taken-by-both-norms';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
-import {inNeed, overdrawnSince} from '#/ledger/stock/overdrawn';
+import {overdrawnSince} from '#/ledger/stock/overdrawn';
 import {listTrash} from '#/ledger/trash/trash';
 import {allReportDrafts} from '#/server/attention/attention';
 import {NO_ACCESS} from '#/team/member/membership';
@@ -377,7 +377,7 @@ function missingIncome(
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
   const {material, found, move} = adviceOnLacking(db, materials);
   const came = whatThereWas(db, materials);
-  const need = inNeed(db, first);
+  const {need} = first;
   const [on, qty] = need
     ? [` на «${getObject(db, need.to)!.name}»`, need.lacking]
     : ['', -first.own_qty];

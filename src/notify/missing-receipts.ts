@@ -13,7 +13,7 @@ import {
 import {llmJobs} from '#/db/schema/records';
 import {crewInNote, startOfDay, toIsoDate} from '#/domain';
 import {IS_RECEIPT} from '#/ledger/jobs/jobs';
-import {inNeed, overdrawnMaterials} from '#/ledger/stock/overdrawn';
+import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 /** Demolition, or laying what the customer has bought: done before, and never with material. */
 function needsNone(db: Database, outputId: string, today: string): boolean {
@@ -88,6 +88,6 @@ export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolea
   return (
     own.some(
       id => !hasLive(db, writeoffs, eq(writeoffs.output_id, id)) && !needsNone(db, id, today),
-    ) || overdrawnMaterials(db, inArray(writeoffs.output_id, own)).some(used => !inNeed(db, used))
+    ) || overdrawnMaterials(db, inArray(writeoffs.output_id, own)).some(({need}) => !need)
   );
 }

@@ -2,7 +2,6 @@ import type {Page} from '@playwright/test';
 import {
   acceptReport,
   crewRow,
-  giveShare,
   inviteCrew,
   joinByLink,
   openCrewAtWork,
@@ -274,9 +273,7 @@ test('an advance goes to the object that the form opened with, though work comes
   anotherPhone,
 }) => {
   const worker = await anotherPhone();
-  await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
-  await joinByLink(worker, await inviteCrew(owner, 'Электрики', ['Дом', 'Гараж']));
-  await giveShare(owner, 60);
+  await openCrewAtWork(owner, worker, standIn, ['Дом', 'Гараж']);
   await openHub(owner);
   await button(owner, 'Отчёты бригад и долг').click();
   await button(owner, 'Выплатить').click();

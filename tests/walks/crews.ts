@@ -90,9 +90,10 @@ export async function openCrewAtWork(
   owner: Page,
   worker: Page,
   standIn: ControlledStandIn,
+  objects?: string[],
 ): Promise<void> {
   await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
-  await joinByLink(worker, await inviteCrew(owner));
+  await joinByLink(worker, await inviteCrew(owner, CREW, objects));
   await giveShare(owner, 60);
 }
 

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {countsAs, mapById, roundQty} from '#/domain';
+import {countsAs, groupBy, mapById, roundQty} from '#/domain';
 import {normedWork, partFor} from '#/ledger/output/corrected-material';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -41,12 +41,15 @@ function withParts(db: Database, entry: OutputEntry): OutputEntry {
   const wo = {...entry.wo};
   const woFor = {...entry.woFor};
   const now = normedWork(db, volumesOf(entry.qty));
-  for (const [id, volumes] of Object.entries(woFor)) {
-    const {value} = readQty(wo[id] ?? '');
-    const qty = partFor(db, id, value, normedWork(db, volumesOf(volumes)), now);
-    if (qty === null) continue;
-    wo[id] = qtyToInput(qty);
-    delete woFor[id];
+  // Most were entered for the same volumes.
+  for (const [volumes, typed] of groupBy(Object.entries(woFor), ([, volumes]) => volumes)) {
+    const before = normedWork(db, volumesOf(volumes));
+    for (const [id] of typed) {
+      const qty = partFor(db, id, readQty(wo[id] ?? '').value, before, now);
+      if (qty === null) continue;
+      wo[id] = qtyToInput(qty);
+      delete woFor[id];
+    }
   }
   return {...entry, wo, woFor};
 }

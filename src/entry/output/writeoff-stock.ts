@@ -205,6 +205,7 @@ export function staleQuantities(
 
 /** One mixer of each make, for two that were put in. */
 function partsTogether(db: Database, typed: ReturnType<typeof typedMaterial>) {
+  if (typed.length < 2) return [];
   const since = typed.find(line => line.since)?.since;
   const before = normedWork(db, volumesOf(since ?? {}));
   return before.works.flatMap(({object_work_id, name, unit}) => {

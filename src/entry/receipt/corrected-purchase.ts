@@ -6,7 +6,7 @@ import {
   countsAs,
   inPassing,
   isForWarehouse,
-  isNamedWrong,
+  isWrongSite,
   kopecksToInput,
   localDay,
   nearestKopeck,
@@ -53,12 +53,8 @@ export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[
   const sites = /(?<!\p{L})не\s/u.test(said) ? allSites(db) : [];
   const site = sites.find(({id}) => id === right);
   if (!site) return [];
-  const place = [site.name, site.address].join(' ');
-  const wrong = sites.filter(one => {
-    const isWrongPlace = isNamedWrong(said, place, {...one, customer_name: null});
-    const customer = {...one, name: '', address: null};
-    return isWrongPlace || isNamedWrong(said, site.customer_name, customer);
-  });
+  const named = {place: [site.name, site.address].join(' '), customer: site.customer_name};
+  const wrong = sites.filter(one => isWrongSite(said, named, one));
   return [...wrong.map(({id}) => id), ...(isForWarehouse(said) ? [null] : [])];
 }
 

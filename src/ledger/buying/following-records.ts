@@ -262,14 +262,14 @@ export function followingRecords(
     };
     if (times !== 1) return countedAlike(db, purchase, old, !isOther).map(changed);
     const moved = movedOn(db, purchase, {material_id: key, qty: stays}, one => samePlace(one, to));
-    const isForVan = !from && !to && isOther;
-    if ((!from || !to) && !isForVan) return moved;
+    const isInWarehouse = !from && !to && isOther;
+    if ((!from || !to) && !isInWarehouse) return moved;
     const free = placeQty(db, key, from)[part] - reserveOf(db, from, key)[part];
     const carried = totalQty(moved.map(({was}) => was));
     const lacking = roundQty(bought - carried - (isMoved ? 0 : stays) - free);
     if (lacking <= 0) return moved;
     // The warehouse gives to all objects.
-    if (isForVan) {
+    if (isInWarehouse) {
       return madeOf(lacking, usedSince(db, purchase, key, {isAnywhere: true})).map(changed);
     }
     const uses = usedSince(db, purchase, key, {isAnywhere: false});

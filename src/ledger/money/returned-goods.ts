@@ -23,7 +23,6 @@ import {
 } from '#/ledger/stock/elsewhere';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
-import {inNeed} from '#/ledger/stock/overdrawn';
 import {samePlace} from '#/ledger/stock/places';
 import {usedUpBefore, writtenOffTwice} from '#/ledger/stock/taken-twice';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -170,20 +169,19 @@ export const returnedAfterUse = (db: Database, lacking: readonly Lacking[]) =>
 
 /** What an object lacks while another place has it: that can be moved. */
 function lyingElsewhere(db: Database, lacking: readonly Lacking[]) {
-  const first = firstFound(lacking, material => {
-    const need = inNeed(db, material);
+  const first = firstFound(lacking, ({need, ...material}) => {
     const lying = need && lyingFor(db, need.to, {...material, lacking: need.lacking});
     // What this warehouse lacks may also lie in that of another device.
     return lying && !material.place ? lying + orElse(pricedElsewhere(db)) : lying;
   });
   if (!first) return null;
-  const {material} = first;
-  return {...first, move: moveToMend(db, {...inNeed(db, material)!, materialId: material.id})};
+  const {id, need} = first.material;
+  return {...first, move: moveToMend(db, {...need!, materialId: id})};
 }
 
 /** Ends «Списано больше, чем …» of them all. */
 export function whatThereWas(db: Database, lacking: readonly Lacking[]): string {
-  if (lacking.every(material => inNeed(db, material))) return 'было на объекте';
+  if (lacking.every(({need}) => need)) return 'было на объекте';
   return hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
 }
 

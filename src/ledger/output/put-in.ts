@@ -50,17 +50,19 @@ export function partsToTake(
   taken: readonly OutputMaterial[],
 ) {
   const parts = mapById(putIn.flatMap(work => work.parts));
+  if (parts.size === 0) return [];
+  const used = taken.flatMap(({material_id, qty}) => {
+    const card = findRow(db, materials, material_id);
+    return card ? {card, qty} : [];
+  });
   return [...parts.values()].flatMap(part => {
     if (taken.some(line => line.material_id === part.id)) return [];
     const works = putIn.filter(work => work.parts.some(({id}) => id === part.id));
     const done = items.filter(line =>
       works.some(work => work.object_work_id === line.object_work_id),
     );
-    const used = taken.filter(({material_id}) => {
-      const card = findRow(db, materials, material_id);
-      return card && works.some(work => isPutInBy(work, card));
-    });
-    const qty = roundQty(totalQty(done) - totalQty(used));
+    const putInBefore = used.filter(({card}) => works.some(work => isPutInBy(work, card)));
+    const qty = roundQty(totalQty(done) - totalQty(putInBefore));
     return qty > 0 ? {...part, qty} : [];
   });
 }

@@ -71,7 +71,7 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
     .select({found: sql`1`})
     .from(brigadeMaterials)
     .where(eq(brigadeMaterials.material_id, materials.id));
-  return db
+  const found = db
     .select({
       id: materials.id,
       name: materials.name,
@@ -100,6 +100,7 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
     )
     .orderBy(asc(materials.name))
     .all();
+  return found.map(({is_lying, ...line}) => ({...line, need: needFor(db, line, is_lying)}));
 }
 
 /** What owners' objects lack: on a new phone the moves between them are missing, for no account knows of those. */
@@ -178,12 +179,13 @@ const lackedOn = (db: Database, objectId: string, materialId: string, missing: Q
   usesLacking(db, materialId, missing).filter(({place}) => place === objectId);
 
 /** The object that lacks what lies at other places, and how much: what the warehouse lacks was used on one. */
-export function inNeed(
+function needFor(
   db: Database,
-  {id, own_qty, place, is_lying}: ReturnType<typeof overdrawnMaterials>[number],
+  {id, own_qty, place}: {id: string; own_qty: Quantity; place: string | null},
+  isLying: boolean,
 ): {to: string; lacking: Quantity} | null {
   if (place) return {to: place, lacking: -own_qty};
-  const uses = is_lying ? usesLacking(db, id, -own_qty) : [];
+  const uses = isLying ? usesLacking(db, id, -own_qty) : [];
   const to = uses.find(({open, place: on}) => on && open > 0)?.place;
   if (!to) return null;
   const there = uses.filter(use => use.place === to);

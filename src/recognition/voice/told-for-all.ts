@@ -35,8 +35,12 @@ export function atToldSum(
 export function workAtToldSum(db: Database, {output, items}: OutputForEdit) {
   const told = toldWorks(output).items.filter(({qty}) => qty > 1);
   if (told.length === 0) return [];
+  const works = objectWorksByIds(
+    db,
+    items.map(line => line.object_work_id),
+  );
   return items.flatMap(({object_work_id, qty, price}) => {
-    const [work] = objectWorksByIds(db, [object_work_id]);
+    const work = works.find(line => line.object_work_id === object_work_id);
     const cards = everywhere(db, object_work_id);
     const sums = told.flatMap(({work_match, ...line}) => {
       // At the list's price it is no price for all, unless the list has got it from there.

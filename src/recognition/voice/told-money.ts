@@ -13,7 +13,7 @@ import {
   daysBeside,
   inPassing,
   isAboutSum,
-  isNamedWrong,
+  isWrongSite,
   kopecks,
   localDay,
   nearestKopeck,
@@ -217,10 +217,11 @@ function isPaidWrongly(
   {object_id}: Pick<Entered, 'object_id'>,
 ): boolean {
   const site = sites.find(({id}) => id === object_id);
-  if (!site || !/(?<!\p{L})не\s/iu.test(words)) return false;
-  const customer = {...site, name: '', address: null};
-  const place = {...site, customer_name: null};
-  return isNamedWrong(words, payer, customer) || isNamedWrong(words, called, place);
+  return (
+    site !== undefined &&
+    /(?<!\p{L})не\s/iu.test(words) &&
+    isWrongSite(words, {place: called, customer: payer}, site)
+  );
 }
 
 const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>

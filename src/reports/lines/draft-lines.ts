@@ -280,9 +280,10 @@ function ofRecords(
   const isEdited =
     isAgreed && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.edited_at)));
   const pricedAnew = isSent ? materialPricedAnew(db, objectId, storedAt ?? '') : new Set<string>();
-  const pricedBefore = isAgreed
-    ? materialPricedAnew(db, objectId, storedAt ?? '', agreedAt(db, objectId, id))
-    : new Set<string>();
+  const pricedBefore =
+    isAgreed && pricedAnew.size > 0
+      ? materialPricedAnew(db, objectId, storedAt ?? '', agreedAt(db, objectId, id))
+      : new Set<string>();
   const sentState = {isAgreed, isEdited, pricedAnew, pricedBefore};
   const fact = isSent ? asSent(recorded, known, sentState) : recorded;
   const current = objectMarkup(db, objectId);

@@ -137,3 +137,13 @@ test('what he doesn’t owe beside the first half of a price is never offered ag
   send(SECOND, [], half!.charges);
   expect(offers(THIRD)).toEqual([]);
 });
+
+test('the other half of a price for the flat is to be billed, also beside rooms that are part of it', () => {
+  const {priced, work, offers, send} = openWiredFlat();
+  work(priced('Квартира под ключ', 60_000_00), 1, FIRST.from);
+  work(priced('Шпаклёвка', 300_00, 'м²'), 50, FIRST.from, {note: 'Зал'});
+  send(FIRST, ['Штробление', 'Шпаклёвка'], [], 'Квартира под ключ');
+  expect(offers(SECOND)).toEqual([
+    expect.stringMatching(/ 30 000 ₽: .*Квартира под ключ, 0,5 шт\. Если пора это выставить/),
+  ]);
+});

@@ -60,7 +60,7 @@ const otherPrice = ({line, billedAt, listed}: LeftOut): string[] =>
 
 /** Only the user knows what his own lines stand for. */
 function perhapsCharged(left: readonly LeftOut[]): string | null {
-  // The other half of a price is to be billed; what may be part of it is named beside it then.
+  // The first half of a price doesn't stand for the other one.
   const isHalfOf = (price: ReportLine) => left.some(({line}) => isCalledAsPart(line, price));
   if (left.some(({ownLines}) => ownLines.some(isHalfOf))) return null;
   const bills = groupBy(

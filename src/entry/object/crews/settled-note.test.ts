@@ -1,6 +1,8 @@
 import {expect, test} from 'vitest';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {hideWorkType} from '#/ledger/trash/deletion';
 import {putAwaySettled} from '#/sync/pass/rivals/settled-clashes';
 import {openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Act} from '../../../../tests/sync/three-devices';
@@ -158,6 +160,9 @@ test('of several works those are named that were done otherwise, each at its pri
     books.priced('Покраска стен', 380_00, 'м²'),
     books.priced('Укладка плитки', 1500_00, 'м²'),
   ];
+  // Who takes a work out of his price list goes on with it where he has it.
+  const [listed] = objectWorksByIds(books.db, [paint]);
+  hideWorkType(books.db, listed!.work_type_id, books.deps);
   const items = (painted: number, price = 380_00) => [
     {object_work_id: plaster, qty: 12, price: 600_00},
     {object_work_id: paint, qty: painted, price},

@@ -1,11 +1,10 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {findRow} from '#/db/find-row';
-import {objectWorks} from '#/db/schema/ledger';
+import {objectWorks, workTypes} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {formatRub, groupBy, qtyWithUnit, totalQty} from '#/domain';
 import {getObject} from '#/ledger/objects/objects';
-import {listWorkTypes} from '#/ledger/prices/work-types';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Version} from '#/ledger/trash/versions';
@@ -42,9 +41,13 @@ const sayingOf = (whole: Whole) => whole.map(contentOf).sort().join();
 
 type Card = Pick<Material, 'id' | 'name' | 'unit'>;
 
+/** Also those that the price list no longer has: objects go on with them. */
+const allWorks = (db: Database): Card[] =>
+  db.select().from(workTypes).orderBy(workTypes.name).all();
+
 /** The lines that are told by their names, by the field that tells them. */
 const LISTS = {
-  works: {table: 'output_items', link: 'object_work_id', cards: listWorkTypes},
+  works: {table: 'output_items', link: 'object_work_id', cards: allWorks},
   goods: {table: 'purchase_items', link: 'material_id', cards: listMaterials},
   used: {table: 'writeoffs', link: 'material_id', cards: listMaterials},
 } satisfies Record<string, {table: Entity; link: string; cards: (db: Database) => Card[]}>;
