@@ -34,6 +34,22 @@ test('a sack holds what was counted for it at the latest receipt', () => {
   expect(boughtPack(db, glue)).toBe(25);
 });
 
+test('a sack holds what it does also where a discount has lowered its price', () => {
+  const {db, deps, material} = openBooks();
+  const [plaster, paint] = [material(), material()];
+  const items = [[20, 9200_00] as const, [1, 800_00] as const].map(([qty, amount]) =>
+    receiptItem({qty, price: amount / qty, amount}),
+  );
+  const llm_raw = JSON.stringify({...RECEIPT, items, total: 9500_00});
+  const lines = [
+    {material_id: plaster, qty: 500, price: 17_48},
+    {material_id: paint, qty: 1, price: 760_00},
+  ];
+  const bought = {doc_date: '2026-03-10', items: lines, source: 'receipt_llm', llm_raw} as const;
+  createManualPurchase(db, bought, deps);
+  expect(boughtPack(db, plaster)).toBe(25);
+});
+
 test('a pack is such as was bought for the object, if any was', () => {
   const {db, deps, object, material} = openBooks();
   const [grout, flat] = [material({name: 'Затирка'}), object()];

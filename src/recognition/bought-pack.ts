@@ -10,6 +10,7 @@ import {
   MONEY_TOLERANCE,
   packSize,
   roundQty,
+  sumKopecks,
   totalQty,
   unitsAgree,
 } from '#/domain';
@@ -145,11 +146,16 @@ const isPack = (unit: string): boolean => !isMeasure(unit) && !unitsAgree(unit, 
 
 function packIn({answer, qty, amount, object_id}: Counted, card: string | false): BoughtPack[] {
   const {data} = ReceiptResultSchema.safeParse(storedJson(answer));
+  const items = data?.items ?? [];
+  const whole = sumKopecks(items.map(line => line.amount));
+  // A discount takes the same share off each line.
+  const paid = data?.total && data.total < whole ? data.total / whole : 1;
+  const isSum = (sum: Money) => Math.abs(sum - amount) < MONEY_TOLERANCE;
   const isIt = (line: ReceiptItem) =>
     line.amount > 0
-      ? Math.abs(line.amount - amount) < MONEY_TOLERANCE
+      ? isSum(line.amount) || isSum(line.amount * paid)
       : line.material_match === card && isPack(line.unit);
-  const [printed, ...others] = data?.items.filter(isIt) ?? [];
+  const [printed, ...others] = items.filter(isIt);
   // Another line's sum may be the same.
   if (!printed || others.length > 0) return [];
   const {name, unit, qty: packs} = printed;
