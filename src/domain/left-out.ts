@@ -13,9 +13,9 @@ import {
 import type {ReportLine} from './report-lines';
 import {markupBase} from './report-lines-markup';
 import {placeKey, positionKey} from './report-lines-typed';
-import {asOtherHalf, isFirstHalf} from './price-parts';
+import {asOtherHalf, isCalledPart, isFirstHalf} from './price-parts';
 import {roomKey} from './report-model';
-import {chargesOfRoom, isFlatPrice, isOfOnePrice, isRoomPrice, isWhole} from './room-prices';
+import {chargesOfRoom, isAgreedPrice, isFlatPrice, isPartOf, isWhole} from './room-prices';
 
 // A room that isn't finished is left out of a bill, and charged in a later one, by lines of which the days of that one
 // have no record.
@@ -35,24 +35,26 @@ export function linesTakenOut(
     isOwn(line) &&
     line.qty_billed < line.qty_fact &&
     (places.has(placeKey(line)) || !isAboutSame(line.qty_billed, line.qty_fact));
-  return [...lines.map(inFull).filter(isTaken), ...lines.filter(isPartOfPrice).map(restOfPrice)];
+  const isPart = (line: ReportLine) => isPartOfPrice(line, lines);
+  return [
+    ...lines.map(line => inFull(line, lines)).filter(isTaken),
+    ...lines.filter(isPart).map(restOfPrice),
+  ];
 }
 
 /** The price of which the user's own line asks a part: 0,5 of «Спальня под ключ», or one «Спальня, половина». */
-function inFull(line: ReportLine): ReportLine {
+function inFull(line: ReportLine, bill: readonly ReportLine[]): ReportLine {
   const isHalf = line.qty_billed === 1 && isFirstHalf(line.name);
   const isPart = line.kind === 'extra' && (isHalf || line.qty_billed < 1);
-  return isPart && isOfRoomOrFlat(line) ? {...line, qty_fact: isHalf ? 2 : 1} : line;
+  return isPart && isAgreedPrice(line, bill) ? {...line, qty_fact: isHalf ? 2 : 1} : line;
 }
 
-const isOfRoomOrFlat = (line: ReportLine): boolean => isRoomPrice(line) || isFlatPrice(line);
-
 /** «Ванная под ключ» for 95 000, of which a bill asks for 50 000. A bargain takes off less than a quarter. */
-export const isPartOfPrice = (line: ReportLine): boolean =>
+export const isPartOfPrice = (line: ReportLine, bill: readonly ReportLine[]): boolean =>
   line.kind === 'work' &&
   line.qty_billed === 1 &&
   line.price_billed * 4 < line.price_fact * 3 &&
-  isOfRoomOrFlat(line);
+  isAgreedPrice(line, bill);
 
 /** As the second of two parts, of which the first is billed. */
 function restOfPrice(line: ReportLine): ReportLine {
@@ -122,10 +124,16 @@ const isSamePosition = (charge: ReportLine, left: ReportLine): boolean =>
 const isAllOfRoom = (charge: ReportLine): boolean =>
   isFromEarlier(charge) && !charge.is_adjusted && Boolean(charge.zone);
 
-/** What is left of a price after the user's own lines for the same: «Кухня, аванс» is a part of «Кухня под ключ». */
+/**
+ * What is left of a price after the user's own lines for the same: «Кухня, аванс» is a part of «Кухня под ключ». A part may
+ * be recorded as work, too.
+ */
 export function withoutParts(price: ReportLine, lines: readonly ReportLine[]): ReportLine[] {
   const parts = lines.filter(
-    own => own.kind === 'extra' && placeKey(own) !== placeKey(price) && isOfOnePrice(own, price),
+    own =>
+      (own.kind === 'extra' || isCalledPart(own.name)) &&
+      placeKey(own) !== placeKey(price) &&
+      isPartOf(price, own),
   );
   if (parts.length === 0) return [price];
   const whole = lineAmount(price.qty_billed, price.price_billed);
@@ -143,12 +151,14 @@ export function restToBill(taken: ReportLine, others: readonly ReportLine[]): Re
   const isIt = (line: ReportLine) => placeKey(line) === placeKey(taken);
   if (taken.kind === 'extra' && others.some(isIt)) return [];
   const left = asLeftOut(taken);
-  if (taken.qty_billed === 0 || !isOfRoomOrFlat(left)) return [left];
+  if (taken.qty_billed === 0) return [left];
   const isInPrice = (line: ReportLine) =>
     line.kind === 'work' && chargesOfRoom([left], line).length > 0;
   const {billed} = reportTotals(others.filter(isInPrice));
-  return withoutParts(left, others).filter(rest =>
-    isWorthReminding(Math.abs(lineAmount(rest.qty_billed, rest.price_billed) - billed)),
+  return withoutParts(left, others).filter(
+    rest =>
+      billed === 0 ||
+      isWorthReminding(Math.abs(lineAmount(rest.qty_billed, rest.price_billed) - billed)),
   );
 }
 

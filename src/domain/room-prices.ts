@@ -1,7 +1,7 @@
 import type {Money} from './money';
 import {nameScore} from './named-sites';
 import {isService} from './paid-services';
-import {withoutPart} from './price-parts';
+import {isFirstHalf, withoutPart} from './price-parts';
 import {isFromEarlier, percentOfMaterial, reportTotals} from './report-lines';
 import type {LineFigures, ReportLine, ReportLineKind} from './report-lines';
 import {NO_ZONE, roomInBill, roomKey, zoneTitles} from './report-model';
@@ -74,15 +74,12 @@ const isPriceOfAll = (line: LineInRoom): boolean => {
 export const isPriceOfWork = (line: LineInRoom): boolean => isRoomPrice(line) || isPriceOfAll(line);
 
 /** Parts of a price may have names of their own: «Ремонт квартиры, аванс» and «Квартира под ключ, остаток». */
-export function isOfOnePrice(one: LineInRoom, other: LineInRoom): boolean {
-  if (isRoomPrice(one) || isRoomPrice(other)) {
-    return isRoomPrice(one) && isRoomPrice(other) && roomKey(one.zone) === roomKey(other.zone);
+export function isPartOf(price: LineInRoom, part: LineInRoom): boolean {
+  if (isRoomPrice(price) || isRoomPrice(part)) {
+    return isRoomPrice(price) && isRoomPrice(part) && roomKey(price.zone) === roomKey(part.zone);
   }
-  return (
-    isFlatPrice(one) &&
-    isFlatPrice(other) &&
-    (isCalledAsPart(one, other) || (isPriceOfAll(one) && isPriceOfAll(other)))
-  );
+  const isSum = price.qty_billed <= 1 || isFlatPrice(price);
+  return (isSum && isCalledAsPart(price, part)) || (isPriceOfAll(price) && isPriceOfAll(part));
 }
 
 /** «Вся электрика, аванс» and «Электрика, остаток». */
@@ -149,15 +146,19 @@ export const isCalledForAll = (name: string): boolean => OF_ALL.test(name);
 const worksBeside = (price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] =>
   bill.filter(line => line.kind === 'work' && line !== price && !isWhole(line.name));
 
-/** One sum for no single room, which comes to more than all works beside it. */
+/** One sum for no single room, which comes to more than all works beside it, also where only half of it is billed. */
 function isMainSum(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
   const isRoomless = !line.zone || line.zone === NO_ZONE;
   const isSum = (line.kind === 'work' && line.qty_billed <= 1) || isAgreedSum(line);
+  const {billed} = reportTotals([line]);
+  const typed = isFirstHalf(line.name) ? 2 * billed : billed;
+  const whole = Math.max(typed, line.price_billed, line.price_fact);
   return (
     isSum &&
     isRoomless &&
+    billed > 0 &&
     roomKind(line.name) === undefined &&
-    reportTotals([line]).billed > reportTotals(worksBeside(line, bill)).fact
+    whole > reportTotals(worksBeside(line, bill)).fact
   );
 }
 
@@ -179,6 +180,10 @@ export const pricesForMore = <Line extends LineInRoom>(bill: readonly Line[]): L
       ? works.length === 0 || works.some(isOut)
       : works.length > 0 && works.every(isOut);
   });
+
+/** A price for more than one work, which is often paid in parts. */
+export const isAgreedPrice = (line: LineInRoom, bill: readonly LineInRoom[]): boolean =>
+  isRoomPrice(line) || isPriceOfTrade(line, bill) || pricesForMore(bill).includes(line);
 
 /** The rooms for one of which an own line may be: first those in which its bill has work, then others of the object. */
 export function roomsOf(lines: readonly LineInRoom[], others: readonly string[]): string[] {

@@ -78,7 +78,8 @@ export function withPricesForMore<Bill extends {id: string}>(
 ): Bill[] {
   const {report_id: bill, kind, name, qty_fact, qty_billed, deleted_at} = reportLines;
   const ids = bills.map(({id}) => id);
-  const isSumOrOut = and(eq(kind, 'work'), lte(qty_billed, 1), gt(qty_fact, 0));
+  const isWork = and(eq(kind, 'work'), gt(qty_fact, 0));
+  const isSumOrOut = and(or(isWork, eq(kind, 'extra')), lte(qty_billed, 1));
   const found = db
     .select({bill, name, qty_billed})
     .from(reportLines)

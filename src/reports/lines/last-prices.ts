@@ -20,9 +20,13 @@ import {sentPeriods} from '#/reports/records/records';
 export function lastBilledWork(db: Database, objectId: string, {from}: Period): ReportLine[] {
   const earlier = sentPeriods(db, objectId).filter(({to}) => to < from);
   const works = earlier.flatMap(({id}) => {
-    const billed = storedLines(db, id).filter(
+    const lines = storedLines(db, id);
+    const billed = lines.filter(
       line =>
-        line.kind === 'work' && line.qty_fact > 0 && line.qty_billed > 0 && !isPartOfPrice(line),
+        line.kind === 'work' &&
+        line.qty_fact > 0 &&
+        line.qty_billed > 0 &&
+        !isPartOfPrice(line, lines),
     );
     return [...groupBy(billed, line => line.source_id)];
   });

@@ -997,6 +997,7 @@ test.each([
   ['Ремонт квартиры под ключ', 'половина', 'половина'],
   ['Электрика квартиры под ключ', '1-я половина', '2-я половина'],
   ['Кухня под ключ', 'первая половина', 'вторая половина'],
+  ['Кухня', 'Предоплата 50%', 'Остаток 50%'],
 ])('of «%s, %s» the next bill offers the %s, and none a third', (name, first, second) => {
   const {db, site, send, others} = openPricedBedroom();
   const half = (part: string) => {

@@ -212,19 +212,25 @@ const isOfPlace = (name: string, rooms: readonly string[]): boolean =>
 const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
   chargesOfRoom(lines, {zone: price.zone})
     .filter(isRoomPrice)
-    .filter(line => !line.source_id || line.source_id !== price.source_id || isPartOfPrice(line))
+    .filter(
+      line => !line.source_id || line.source_id !== price.source_id || isPartOfPrice(line, lines),
+    )
     .map(
       line =>
         `За комнату «${price.zone}» уже выставлено ${formatRub(reportTotals([line]).billed)}: «${line.name}» в отчёте за ${formatPeriod(bill)}. Если «${price.name}» - вся цена, вычтите это.`,
     );
 
 /** Whoever has taken off a price what is billed in its room already has done what the draft asks. */
-function isLoweredBy(others: readonly ReportLine[], price: ReportLine): boolean {
+function isLoweredBy(
+  others: readonly ReportLine[],
+  price: ReportLine,
+  bill: readonly ReportLine[],
+): boolean {
   const off = lineAmount(price.qty_billed, price.price_fact - price.price_billed);
   const isThere = ({kind, zone}: ReportLine) =>
     kind !== 'material' && chargesOfRoom([price], {zone}).length > 0;
   const {billed} = reportTotals(others.filter(isThere));
-  return off > 0 && !isPartOfPrice(price) && !isWorthReminding(kopecks(billed - off));
+  return off > 0 && !isPartOfPrice(price, bill) && !isWorthReminding(kopecks(billed - off));
 }
 
 /**
@@ -245,7 +251,7 @@ export function chargedTwice(
   const isRest = (line: ReportLine) =>
     rests.some(rest => placeKey(rest) === placeKey(line) && line.qty_billed <= rest.qty_billed);
   const asked = bill.filter(
-    line => !settled.has(placeKey(line)) && !isRest(line) && !isLoweredBy(ofOthers, line),
+    line => !settled.has(placeKey(line)) && !isRest(line) && !isLoweredBy(ofOthers, line, bill),
   );
   // Those beside a price of this bill are named with that.
   const unpriced = worksOf(bill, true).filter(work => chargesOfRoom(bill, work).length === 0);

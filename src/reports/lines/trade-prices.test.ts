@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
-import {extraLine, markAdjusted} from '#/domain';
+import {extraLine, markAdjusted, overrideLinePrice} from '#/domain';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
@@ -33,12 +33,13 @@ function openWiredFlat(lamps = 0) {
     period: Period,
     out: readonly string[],
     own: readonly ReportLine[] = [],
-    halved?: string,
+    half?: {name: string; qty?: number; price?: number},
   ) => {
-    const billed = (name: string) => (out.includes(name) ? 0 : name === halved ? 0.5 : null);
-    const begun = startLines(db, site, period).map(line =>
-      markAdjusted({...line, qty_billed: billed(line.name) ?? line.qty_billed}),
-    );
+    const begun = startLines(db, site, period).map(line => {
+      const {qty = line.qty_billed, price} = half?.name === line.name ? half : {};
+      const billed = markAdjusted({...line, qty_billed: out.includes(line.name) ? 0 : qty});
+      return price ? overrideLinePrice(billed, price) : billed;
+    });
     const lines = [...begun, ...own];
     const id = createReport(db, site, () => lines, deps, period);
     sendReport(db, id, {period, lines, format: 'pdf'}, deps);
@@ -70,11 +71,11 @@ test.each([
   expect(offers(THIRD)).toEqual([expect.stringContaining(charged)]);
 });
 
-test('an agreed price stands for more before any work is recorded', () => {
+test.each([true, false])('an agreed price stands for more before any work: typed %s', isTyped => {
   const {priced, work, hints, send} = openWiredFlat();
   send(FIRST, []);
-  work(priced('Электрика под ключ', 90_000_00), 1, SECOND.from);
-  send(SECOND, []);
+  if (!isTyped) work(priced('Электрика под ключ', 90_000_00), 1, SECOND.from);
+  send(SECOND, [], isTyped ? [extraLine('Электрика под ключ', 'усл', 1, 90_000_00)] : []);
   work(priced('Электроточка', 500_00), 18, THIRD.from);
   expect(hints(THIRD)).toEqual([expect.stringContaining('уже стоит «Электрика под ключ»')]);
 });
@@ -117,7 +118,7 @@ test.each([
   const {priced, work, hints, offers, send} = openWiredFlat();
   const isHalf = first === second;
   work(priced(first, 90_000_00), 1, FIRST.from);
-  send(FIRST, ['Штробление'], [], isHalf ? first : undefined);
+  send(FIRST, ['Штробление'], [], isHalf ? {name: first, qty: 0.5} : undefined);
   const [works, half] = offers(SECOND);
   expect(works).toMatch(/Штробление, 30 м\. .* Если это за то же/);
   expect(half ?? '').toMatch(isHalf ? / 45 000 ₽: Электромонтаж.* Если пора/ : /^$/);
@@ -129,7 +130,7 @@ test.each([
 test('what he doesn’t owe beside the first half of a price is never offered again', () => {
   const {db, deps, priced, work, waiting, offers, send} = openWiredFlat();
   work(priced('Вся электрика', 90_000_00), 1, FIRST.from);
-  send(FIRST, ['Штробление'], [], 'Вся электрика');
+  send(FIRST, ['Штробление'], [], {name: 'Вся электрика', qty: 0.5});
   work(priced('Электроточка', 500_00), 18, SECOND.from);
   const [works, half] = waiting(SECOND);
   takeAsNotOwed(db, works!.left, deps);
@@ -142,8 +143,59 @@ test('the other half of a price for the flat is to be billed, also beside rooms 
   const {priced, work, offers, send} = openWiredFlat();
   work(priced('Квартира под ключ', 60_000_00), 1, FIRST.from);
   work(priced('Шпаклёвка', 300_00, 'м²'), 50, FIRST.from, {note: 'Зал'});
-  send(FIRST, ['Штробление', 'Шпаклёвка'], [], 'Квартира под ключ');
+  send(FIRST, ['Штробление', 'Шпаклёвка'], [], {name: 'Квартира под ключ', qty: 0.5});
   expect(offers(SECOND)).toEqual([
     expect.stringMatching(/ 30 000 ₽: .*Квартира под ключ, 0,5 шт\. Если пора это выставить/),
   ]);
 });
+
+test.each<[string, typed: string, qty: number, price: number]>([
+  ['Вся электрика, вторая половина', 'Вся электрика, первая половина', 1, 45_000_00],
+  ['Электрика под ключ, половина', 'Электрика под ключ, половина', 1, 45_000_00],
+  ['Электрика под ключ, остаток 50%', 'Электрика под ключ, аванс 50%', 1, 45_000_00],
+  ['Электрика, вторая половина', 'Электрика, первая половина', 1, 45_000_00],
+  ['Вся электрика', 'Вся электрика', 0.5, 90_000_00],
+])('«%s» waits where «%s» was typed as a line of one’s own', (rest, first, qty, price) => {
+  const {waiting, send} = openWiredFlat();
+  send(FIRST, ['Штробление'], [extraLine(first, 'усл', qty, price)]);
+  const halves = (period: Period) =>
+    waiting(period).flatMap(({charges}) => charges.filter(({kind}) => kind === 'extra'));
+  const left = halves(SECOND);
+  expect(left).toMatchObject([{name: rest, qty_billed: qty, price_billed: price}]);
+  send(SECOND, [], left);
+  expect(halves(THIRD)).toEqual([]);
+});
+
+test.each([null, 'Вся электрика, остаток', 'Электрика, вторая половина'])(
+  'the rest of «Вся электрика» waits where the first half was typed as its price, until it is billed: %s',
+  typed => {
+    const {priced, work, waiting, send} = openWiredFlat();
+    work(priced('Вся электрика', 90_000_00), 1, FIRST.from);
+    send(FIRST, ['Штробление'], [], {name: 'Вся электрика', price: 45_000_00});
+    const halves = (period: Period) =>
+      waiting(period).flatMap(({charges}) => charges.filter(({name}) => name === 'Вся электрика'));
+    const left = halves(SECOND);
+    expect(left).toMatchObject([{qty_billed: 1, price_billed: 45_000_00}]);
+    send(SECOND, [], typed ? [extraLine(typed, 'усл', 1, 45_000_00)] : left);
+    expect(halves(THIRD)).toEqual([]);
+  },
+);
+
+test('a second half that is recorded as work of its own is that half', () => {
+  const {priced, work, offers, send} = openWiredFlat();
+  work(priced('Вся электрика', 90_000_00), 1, FIRST.from);
+  send(FIRST, ['Штробление'], [], {name: 'Вся электрика', price: 45_000_00});
+  work(priced('Вся электрика, вторая половина', 45_000_00), 1, SECOND.from);
+  expect(offers(SECOND)).toEqual([expect.stringContaining('Штробление, 30 м')]);
+});
+
+test.each([0, 50])(
+  'the first half of a price stands for all work, also beside %i lamps for more than it comes to',
+  lamps => {
+    const {priced, work, hints, send} = openWiredFlat(lamps);
+    const half = extraLine('Вся электрика, первая половина', 'усл', 1, 45_000_00);
+    send(FIRST, ['Штробление', 'Монтаж люстры'], [half]);
+    work(priced('Электроточка', 500_00), 18, SECOND.from);
+    expect(hints(SECOND)).toEqual([expect.stringContaining('уже стоит «Вся электрика, первая')]);
+  },
+);
