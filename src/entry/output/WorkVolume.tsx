@@ -9,6 +9,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import {OfferedPrice} from '#/widgets/prices/OfferedPrice';
 import type {PickedWorks, WorkRow} from './output-works';
+import {askedPrice} from './output-works';
 
 export type ChangeWorks = (edit: (old: PickedWorks) => PickedWorks) => void;
 
@@ -50,7 +51,7 @@ export const WorkVolume = memo(function WorkVolume({
         <OfferedPrice
           price={offered}
           unit={unit}
-          isListed={offered === work.price}
+          source={offered === askedPrice(work) ? listOf(work) : undefined}
           onTake={() => takePrice(id, offered)}
         />
       )}
@@ -73,6 +74,8 @@ export const WorkVolume = memo(function WorkVolume({
     </View>
   );
 });
+
+const listOf = ({price}: WorkRow) => (price > 0 ? 'В прайсе объекта' : 'В основном прайсе');
 
 function priceLine(work: WorkRow, price: Money, isProposed: boolean): string {
   const priced = pricePerUnit({price, unit: work.unit});

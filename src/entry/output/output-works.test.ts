@@ -3,6 +3,7 @@ import type {PickedWorks, Volumes, WorkList, WorkRow} from './output-works';
 import {
   onlyNew,
   fewWorks,
+  listedPrice,
   mergedLines,
   orderOutputWorks,
   outputTotal,
@@ -80,6 +81,19 @@ describe('the list of works', () => {
     expect(splitWorks(four, {qty: {}, picked: []}, CLOSED).hidden).toEqual([]);
     expect([4, 5].map(fewWorks)).toEqual([true, false]);
   });
+});
+
+test.each<[string, Partial<WorkRow>, typed: number | undefined, offered: number | null]>([
+  ['it has that already', {}, undefined, null],
+  ['another price was recorded', {}, 7000, 9000],
+  ['it had none when the object began', {price: 0}, undefined, 8000],
+  ['it was recorded without one', {price: 0}, 0, 8000],
+  ['its default price was taken', {price: 0}, 8000, null],
+  ['it has none anywhere', {price: 0, default_price: 0}, undefined, null],
+  ['it has left the price list', {price: 0, removed: true}, undefined, null],
+])('the price of the list is offered for a work: %s', (_, prices, typed, offered) => {
+  const work = row('a', prices);
+  expect(listedPrice(work, typed === undefined ? {} : {a: typed})).toBe(offered);
 });
 
 describe('typed volumes', () => {

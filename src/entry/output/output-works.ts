@@ -140,13 +140,14 @@ export function readVolumes(
   };
 }
 
-/** What the object's price list asks for the work, where the form has another price for it. */
-export function listedPrice(
-  {object_work_id, price, removed, pending}: WorkRow,
-  prices: Readonly<Record<string, Money>>,
-): Money | null {
-  const own = prices[object_work_id];
-  return own === undefined || own === price || removed || pending ? null : price;
+/** Who had no price when the object began may have put it into his price list since. */
+export const askedPrice = ({price, default_price}: WorkRow): Money => price || default_price;
+
+/** What the price list asks for the work, where the form has another price for it. */
+export function listedPrice(work: WorkRow, prices: Readonly<Record<string, Money>>): Money | null {
+  const asked = askedPrice(work);
+  const own = prices[work.object_work_id] ?? work.price;
+  return own === asked || work.removed || work.pending ? null : asked;
 }
 
 /** The form has one volume and one price for a work, while a dictated output may hold it twice. */

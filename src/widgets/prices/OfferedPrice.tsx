@@ -5,14 +5,13 @@ import {TextLink} from '#/ui/kit/TextLink';
 type OfferedPriceProps = {
   price: Money;
   unit: string;
-  /** It is the price list's, and none of the day of the work. */
-  isListed?: boolean;
+  /** The price list that has it, if it is none of the day of the work. */
+  source?: string | undefined;
   onTake: () => void;
 };
 
 /** Another price that a recorded work may have. */
-export function OfferedPrice({price, unit, isListed, onTake}: OfferedPriceProps) {
-  const source = isListed ? 'В прайсе объекта' : 'В те дни было';
+export function OfferedPrice({price, unit, source = 'В те дни было', onTake}: OfferedPriceProps) {
   return (
     <TextLink
       title={`${source} ${pricePerUnit({price, unit})} - взять эту цену`}
