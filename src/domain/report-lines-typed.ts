@@ -27,6 +27,9 @@ interface Place {
 /** A recorded work in one room. */
 export const workIn = ({source_id, zone}: Place): string => [source_id, roomKey(zone)].join('\0');
 
+export const isWorkAmong = (works: readonly string[], line: ReportLine): boolean =>
+  line.kind === 'work' && works.includes(workIn(line));
+
 /** What the books have as one line. */
 export function positionKey(line: ReportLine): string {
   return [placeKey(line), line.price_fact].join('\0');

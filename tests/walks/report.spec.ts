@@ -389,3 +389,22 @@ test('a price for a room that isn’t begun leaves the others to the next bill, 
   await expect(shown(page, /^Из прошлых отчётов убрано на 3\s500\s₽: Кухня/)).toBeVisible();
   await expect(shown(page, /«Предоплата 50%» в отчёте за .* стоит за всю комнату/)).toBeVisible();
 });
+
+test('work that is in a price beside it waits for no later bill, whatever else is billed', async ({
+  page,
+}) => {
+  const id = await openBooks(page);
+  await work(page, 10, 0, '2026-03-10', 'Кухня');
+  await work(page, 4, 0, '2026-03-10', 'Зал');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await button(page, 'Добавить строку сверх учёта').click();
+  await button(page, 'Своя строка').click();
+  await page.getByLabel('Наименование').fill('Вся электрика');
+  await price(page).last().fill('90000');
+  await button(page, 'Добавить в отчёт').click();
+  await button(page, 'Убрать эти работы').click();
+  await page.getByRole('switch', {name: 'Строка убрана из отчёта'}).first().click();
+  await expect(shown(page, /^Из отчёта убрано на .* Если ваша строка/)).toBeVisible();
+  await expect(shown(page, /Новый отчёт предложит/)).toHaveCount(0);
+});

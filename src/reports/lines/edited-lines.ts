@@ -9,6 +9,7 @@ import {
   isRoomPrice,
   isUsedByWork,
   isWhole,
+  isWorkAmong,
   lineAmount,
   linesTakenOut,
   linesToStore,
@@ -77,10 +78,11 @@ function materialWarning({lines, includeMaterials}: ReportEditState): string | n
   return `Материал по факту (${unbilled.length} поз., ${formatRub(cost)} по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.`;
 }
 
-/** What this report leaves to the next one, unless a price of his own stands for it. */
+/** What this report leaves to the next one, unless a price stands for it: one of his own, or he has said so `inPrices`. */
 export function leftOutWarning(
   state: ReportEditState,
   others: readonly BillLines[] = [],
+  inPrices: readonly string[] = [],
 ): string | null {
   const ofOthers = others.flatMap(({lines}) => lines);
   // Of work in the price of its room another note speaks.
@@ -91,7 +93,9 @@ export function leftOutWarning(
   const isCovered = coveredByOwnLines(state.lines);
   const isForFlat = takenForFlat(state.lines, others);
   const waiting = taken.filter(
-    line => !isForFlat(line) && (line.qty_billed > 0 || !isCovered(line)),
+    line =>
+      !isForFlat(line) &&
+      (line.qty_billed > 0 || !(isCovered(line) || isWorkAmong(inPrices, line))),
   );
   const sum = sumTakenOut(waiting.length > 0 ? waiting : taken, ofOthers);
   if (sum === 0) return null;
@@ -113,8 +117,14 @@ export function leftOutWarning(
 }
 
 /** What the user has to know before he says that the customer has the bill. */
-export const billWarnings = (state: ReportEditState, others?: readonly BillLines[]): string[] =>
-  [leftOutWarning(state, others), materialWarning(state)].filter(warning => warning !== null);
+export const billWarnings = (
+  state: ReportEditState,
+  others?: readonly BillLines[],
+  inPrices?: readonly string[],
+): string[] =>
+  [leftOutWarning(state, others, inPrices), materialWarning(state)].filter(
+    warning => warning !== null,
+  );
 
 /** A price that was agreed beforehand: the work comes on top of it once it is recorded. */
 export function earlyWarning({lines}: ReportEditState): string | null {

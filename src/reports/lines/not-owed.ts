@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {groupBy, roomKey, sumLeftOut} from '#/domain';
+import type {ReportLine} from '#/domain';
+import {groupBy, isWorkAmong, roomKey, sumLeftOut, workIn} from '#/domain';
 import {hideFinding, readDismissed} from '#/ledger/dismissed-findings';
 import type {LeftOut} from './draft-lines';
 
@@ -23,10 +24,14 @@ export const partOfRoom = ({line, billedAt}: LeftOut): string =>
  */
 export function perhapsOwed(db: Database, left: readonly LeftOut[]): PerhapsOwed[] {
   if (left.length === 0) return [];
-  const roomOf = (one: LeftOut) => `left_out:${one.bill.id}:${partOfRoom(one)}`;
-  const rooms = groupBy(left, roomOf);
   const answered = readDismissed(db);
-  return left.flatMap(one => {
+  // Of what was billed in part he has taken some back in: the rest may only wait.
+  const isInPrice = ({bill, line, billedAt}: LeftOut) =>
+    billedAt === undefined && isWorkAmong(saidInPrices(answered, bill.id), line);
+  const open = left.filter(one => !isInPrice(one));
+  const roomOf = (one: LeftOut) => `left_out:${one.bill.id}:${partOfRoom(one)}`;
+  const rooms = groupBy(open, roomOf);
+  return open.flatMap(one => {
     const room = roomOf(one);
     const answerKey = `${room}=${sumLeftOut(rooms.get(room)!.map(({line}) => line))}`;
     return answered.includes(answerKey) ? [] : {...one, answerKey};
@@ -39,3 +44,26 @@ export function takeAsNotOwed(db: Database, left: readonly PerhapsOwed[], deps: 
     for (const key of new Set(left.map(({answerKey}) => answerKey))) hideFinding(tx, key, deps);
   });
 }
+
+const inPriceKey = (reportId: string, works: string) => `in_price:${reportId}:${works}`;
+
+/** Works that the user has taken out of this bill because they are in a price that stands beside them. */
+export function takeAsInPrice(
+  db: Database,
+  reportId: string,
+  works: readonly ReportLine[],
+  deps: ServiceDeps,
+): void {
+  hideFinding(db, inPriceKey(reportId, JSON.stringify(works.map(workIn))), deps);
+}
+
+function saidInPrices(answered: readonly string[], reportId: string): string[] {
+  const key = inPriceKey(reportId, '');
+  return answered
+    .filter(answer => answer.startsWith(key))
+    .flatMap(answer => JSON.parse(answer.slice(key.length)) as string[]);
+}
+
+/** All that he has taken out of this bill so, each as a work in its room. */
+export const worksInPrices = (db: Database, reportId: string): string[] =>
+  saidInPrices(readDismissed(db), reportId);

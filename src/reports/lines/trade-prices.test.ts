@@ -5,8 +5,9 @@ import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
-import {withUid} from './edited-lines';
-import {takeAsNotOwed} from './not-owed';
+import {leftOutWarning, withUid} from './edited-lines';
+import {neverBilled} from './never-billed';
+import {takeAsInPrice, takeAsNotOwed, worksInPrices} from './not-owed';
 import {besidePrices, billsOfRooms} from './room-prices';
 import {waitingRooms} from './waiting-rooms';
 
@@ -43,8 +44,9 @@ function openWiredFlat(lamps = 0) {
     const lines = [...begun, ...own];
     const id = createReport(db, site, () => lines, deps, period);
     sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+    return id;
   };
-  return {db, deps, priced, work, lamp, hints, waiting, offers, send};
+  return {db, deps, site, priced, work, lamp, hints, waiting, offers, send};
 }
 
 test.each([
@@ -137,6 +139,25 @@ test('what he doesn’t owe beside the first half of a price is never offered ag
   expect(offers(SECOND)).toEqual([expect.stringContaining('Вся электрика')]);
   send(SECOND, [], half!.charges);
   expect(offers(THIRD)).toEqual([]);
+});
+
+test('works that he has taken out as a part of a price are asked about no more', () => {
+  const {db, deps, site, priced, work, lamp, offers, send} = openWiredFlat();
+  work(priced('Вся электрика', 90_000_00), 1, FIRST.from);
+  send(FIRST, [], []);
+  work(priced('Электроточка', 500_00), 18, SECOND.from);
+  work(lamp, 2, SECOND.from);
+  const lines = startLines(db, site, SECOND);
+  const points = lines.filter(({name}) => name === 'Электроточка');
+  const id = send(SECOND, ['Электроточка', 'Монтаж люстры']);
+  takeAsInPrice(db, id, points, deps);
+  expect(offers(THIRD)).toEqual([expect.stringMatching(/ 2 400 ₽: Монтаж люстры, 2/)]);
+  expect(neverBilled(db, site, THIRD.to).perhaps).toBe(2_400_00);
+
+  const out = points.map(line => withUid(markAdjusted({...line, qty_billed: 0})));
+  const bill = {lines: out, markup: {work: 0, material: 0}, includeMaterials: true};
+  expect(leftOutWarning(bill)).toContain('Новый отчёт предложит это добавить');
+  expect(leftOutWarning(bill, [], worksInPrices(db, id))).toMatch(/Если это не входит в цену/);
 });
 
 test('the other half of a price for the flat is to be billed, also beside rooms that are part of it', () => {

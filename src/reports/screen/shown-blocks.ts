@@ -147,7 +147,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
       model &&
       contentsCard(model, totals, [
         ...droppedNotes(session.dropped),
-        ...billWarnings(session, around.others),
+        ...billWarnings(session, around.others, around.inPrices),
         ...(early ? [early] : []),
         ...(draft ? inRoomPrices(session.lines, around.others) : []),
         ...(draft || session.dirty || change

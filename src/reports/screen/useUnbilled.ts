@@ -28,7 +28,7 @@ import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {recordOf} from '#/reports/lines/period-model';
-import {NOT_OWED, takeAsNotOwed} from '#/reports/lines/not-owed';
+import {NOT_OWED, takeAsInPrice, takeAsNotOwed} from '#/reports/lines/not-owed';
 import {besidePrices} from '#/reports/lines/room-prices';
 import {withPromises} from '#/reports/lines/told-of-customer';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
@@ -162,7 +162,10 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around
   // A customer refuses a room when he has read the bill.
   const isChanging = mayGrow || session.dirty;
   for (const {text, works, record} of isChanging ? besidePrices(lines, others) : []) {
-    const takeOut = () => desk.tell({type: 'linesEdited', lines: leaveOutWorks(lines, works)});
+    const takeOut = () => {
+      attempt(() => takeAsInPrice(db, session.head!.id, works, seedDeps));
+      desk.tell({type: 'linesEdited', lines: leaveOutWorks(lines, works)});
+    };
     const open = () =>
       router.push({
         pathname: '/output/new',

@@ -55,6 +55,7 @@ function senderOf(...answers: string[]) {
     openReport: id => happened.push(`opens ${id}`),
     otherBills: () => others,
     billsOfRooms: () => [{lines: linesOfOthers}],
+    worksInPrices: () => [],
     paidBefore: () => paid,
     handOver: version => {
       waiting = version;

@@ -38,6 +38,8 @@ export interface SendingSteps {
   otherBills(days: Period): string[];
   /** What others ask for the rooms of this one. */
   billsOfRooms(): readonly BillLines[];
+  /** What the user has taken out as a part of a price. */
+  worksInPrices(): readonly string[];
   /** What the customer has paid for already in these days. */
   paidBefore(days: Period): string[];
   /** Asks the server after the version before; fails when it can't say. */
@@ -119,7 +121,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
   }
 
   const warningsOn = (session: ReportSession, days: Period) => [
-    ...billWarnings(session, steps.billsOfRooms()),
+    ...billWarnings(session, steps.billsOfRooms(), steps.worksInPrices()),
     ...steps.otherBills(days),
   ];
 

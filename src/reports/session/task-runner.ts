@@ -15,6 +15,7 @@ import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
 import type {OtherBill} from '#/reports/lines/room-prices';
+import {worksInPrices} from '#/reports/lines/not-owed';
 import {billsOfRooms} from '#/reports/lines/room-prices';
 import {reportIntro, storeIntro} from '#/reports/records/intro';
 import {setObjectMarkup} from '#/ledger/bills/markup';
@@ -251,6 +252,8 @@ export interface ReportSurroundings {
   crewsWait: boolean;
   /** Those that may charge a room twice with this one. */
   others: readonly OtherBill[];
+  /** Works that the user has taken out as a part of a price. */
+  inPrices: readonly string[];
 }
 
 export function reportSurroundings(
@@ -260,8 +263,8 @@ export function reportSurroundings(
   hasRoomPrice = false,
 ): ReportSurroundings {
   if (!head) {
-    const none = {payment: null, overlap: null, change: null, crewsWait: false, others: []};
-    return {...none, zones: 0, openLinks: 0, withdrawing: false};
+    const none = {payment: null, overlap: null, change: null, crewsWait: false};
+    return {...none, others: [], inPrices: [], zones: 0, openLinks: 0, withdrawing: false};
   }
   const {id, object_id} = head;
   const changes = changedReports(db, object_id, id);
@@ -274,5 +277,6 @@ export function reportSurroundings(
     change: changes.find(({isSaved}) => !isSaved) ?? null,
     crewsWait: changes.some(change => change.crewsWait),
     others: billsOfRooms(db, object_id, {reportId: id, hasPrice: hasRoomPrice}),
+    inPrices: worksInPrices(db, id),
   };
 }
