@@ -165,6 +165,30 @@ test('a drill whose receipt is photographed again is paid for once', async ({pag
   expect((await booked(page)).paid).toEqual([[4900_00, null]]);
 });
 
+test('a receipt that is photographed again without its date is called a repeat', async ({
+  page,
+  standIn,
+}) => {
+  await openWithCable(page);
+  const paper = {...DOWELS, doc_date: daysAgo(1), total: 20_00};
+  standIn.model.script('receipt', paper, {...paper, doc_date: null});
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await book(page);
+  const {stock, paid} = await booked(page);
+  await page.evaluate(() => app.router.push('/'));
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await button(page, 'Провести приход').click();
+  await answer(
+    page,
+    /Похожая закупка уже проведена.*Тот же чек - «Убрать повтор»/s,
+    'Убрать повтор',
+  );
+  await expect(button(page, 'Сохранить изменения')).toBeVisible();
+  expect(await booked(page)).toMatchObject({stock, paid});
+});
+
 test('a can that is counted anew leaves what its receipt says was paid', async ({page}) => {
   const paint = await openWithCable(page);
   const id = await page.evaluate(material_id => {

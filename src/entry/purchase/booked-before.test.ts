@@ -284,6 +284,23 @@ test('what was told with a thing more and taken for booked can be brought back',
   expect(listTrash(db, deps)).toMatchObject([{kind: 'job'}]);
 });
 
+test('a paper that only looked like the booked one and was taken for it can be brought back', () => {
+  const {db, deps, input, roads, book, found} = pocket();
+  book(roads.photo({doc_date: '2026-03-09'}), input());
+  const undated = roads.photo({doc_date: null});
+  takeForBooked(db, undated, found(undated, input())!.id, deps);
+  expect(listTrash(db, deps)).toMatchObject([{kind: 'job'}]);
+});
+
+test('the label of what is booked is taken for no document of it', () => {
+  const {db, deps, input, book, found} = pocket();
+  book(null, input());
+  const label = enqueueReceipt(db, null, {photos: ['1'], mode: 'package'}, deps);
+  const purchase = found(label, input())!.id;
+  expect(takeForBooked(db, label, purchase, deps)).toBe(purchase);
+  expect(getPurchaseForEdit(db, purchase)?.photos).toEqual([]);
+});
+
 test.each([
   ['days later', '2026-03-14', {}, true],
   ['long after', '2026-05-10', {}, false],

@@ -37,7 +37,7 @@ import {
   materialKey,
   materialOf,
 } from '#/ledger/buying/same-purchase';
-import {discardJob, getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
+import {discardJob, getJob, isPackage, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import type {CashInput} from '#/ledger/money/cash';
 import {isToldFor, opLike} from '#/ledger/money/paid-before';
@@ -47,7 +47,10 @@ import {standing} from '#/ledger/trash/versions';
 import type {Source} from '#/recognition/jobs/typed-lines';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
 
-/** The job brought what stands in the books as this purchase, which keeps its photos if it has none. */
+/**
+ * The job brought what stands in the books as this purchase, which keeps its photos if it has none. It may have held more,
+ * or was another after all, and can be brought back.
+ */
 export function takeForBooked(
   tx: Database,
   jobId: string,
@@ -55,9 +58,8 @@ export function takeForBooked(
   deps: ServiceDeps,
 ): string {
   const job = getJob(tx, jobId);
-  // What was told may hold more than the purchase.
-  if (job?.kind === 'voice_receipt') discardJob(tx, jobId, deps);
-  const photo_uris = job?.kind === 'receipt' ? jobFiles(job) : [];
+  discardJob(tx, jobId, deps);
+  const photo_uris = job?.kind === 'receipt' && !isPackage(job) ? jobFiles(job) : [];
   const booked = getPurchaseForEdit(tx, purchaseId);
   if (!booked || booked.photos.length > 0 || photo_uris.length === 0) return purchaseId;
   const {doc_date} = booked.purchase;

@@ -78,16 +78,16 @@ export function useBookOnce(jobId?: string, spentId?: string): Booking {
     const {is_customer_supplied: isHis} = purchases[0];
     const isOtherPayer = isHis !== (input.is_customer_supplied === true);
     const job = jobId ? getJob(db, jobId) : null;
-    // Of what he has told and photographed only he knows that it is one.
-    const isTold = what === 'similar' && !isOtherPayer && job?.kind === 'voice_receipt';
-    if (job && (what === 'receipt' || isTold)) {
+    const isRepeat = what === 'receipt' || what === 'similar';
+    // Where they only look alike he alone knows whether they are one.
+    if (isRepeat && job && !isOtherPayer) {
       const hint = '\nТот же чек - «Убрать повтор». Другой такой же - «Провести ещё раз».';
       const drop = () => leaveFor(tx => takeForBooked(tx, job.id, ids[0]!, seedDeps));
       const answers = [...opening, {text: 'Убрать повтор', onPress: drop}, again];
       return askAboutBought(db, before, [hint], answers);
     }
     const payer = `\nТам это ${isHis ? 'материал заказчика' : 'ваша закупка'}. Если чек один, исправьте её, а не проводите ещё раз.`;
-    if (what === 'receipt' || what === 'similar') {
+    if (isRepeat) {
       return askAboutBought(db, before, isOtherPayer ? [payer] : [], [...opening, again]);
     }
     const {texts, isSure} = changesByPaper(db, ids, input);
