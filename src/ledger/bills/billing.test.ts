@@ -45,8 +45,8 @@ describe('payments', () => {
   it('cover the oldest report first', () => {
     const {db, deps, object, first, second, payment} = twoReports();
     payment(object, 60_000);
-    const isAhead = true;
-    expect(reportPayments(db, object).get(first)).toMatchObject({status: 'sent', isAhead});
+    const isUnanswered = true;
+    expect(reportPayments(db, object).get(first)).toMatchObject({status: 'sent', isUnanswered});
     deps.at('2026-05-01T09:00:00.000Z');
     payment(object, 60_000, null, '2026-05-01');
     expect([...reportPayments(db, object)]).toEqual([
@@ -301,7 +301,7 @@ test.each<
   ['a file, and all but a round sum is paid', {}, {paid: 450_00}, false],
   ['a link, which shows the old one', {link_id: 7, accepted_at: AFTER}, {}, true],
   ['a link, and all is paid', {link_id: 7}, {status: 'paid', paid: 500_00}, false],
-  ['a link, and an advance has covered it', {link_id: 7}, {paid: 500_00, isAhead: true}, true],
+  ['a link, and an advance has covered it', {link_id: 7}, {paid: 500_00, isUnanswered: true}, true],
 ])('whether the customer holds an earlier version after %s', (_, sent, payment, holds) => {
   const report = {format: 'pdf', edited_at: EDITED, accepted_at: null, link_id: null, ...sent};
   const unpaid = {status: 'sent', billed: 500_00, paid: 0} as const;

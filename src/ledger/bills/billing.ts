@@ -31,16 +31,14 @@ export interface ReportPayment {
   paid: Money;
   /** The rest is paid to an earlier account of a crew member, and nobody tells this one. */
   unheard?: boolean;
-  /** An advance has covered it, and says nothing of what the customer thinks of it. */
-  isAhead?: boolean;
+  /** Nothing was paid in answer to what the customer has: an advance has covered it, or his version asks for more. */
+  isUnanswered?: boolean;
   /** The last payment that went into it, where that paid other bills as well. */
   withOthers?: Money;
   /** What the text that went out with it says that he has paid of it. */
   told?: Money;
   /** What that text asks for, where another bill or a corrected payment leaves something else to pay. */
   asked?: AskedRest;
-  /** It was lowered since it went out, and he hasn't paid what his version asks for. */
-  asksMore?: boolean;
 }
 
 export interface AskedRest {
@@ -172,8 +170,7 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
       const asksMore = edited_at !== null && isWorthReminding((toHim ?? 0) - offered);
       const marks = {
         ...(unheard.has(id) && {unheard: true}),
-        ...(isAhead && {isAhead}),
-        ...(asksMore && {asksMore}),
+        ...((isAhead || asksMore) && {isUnanswered: true}),
       };
       const paidWith = last > covered && {withOthers: last};
       const isOther = isWorthReminding(Math.abs(covered - since - told));
@@ -385,7 +382,7 @@ export function holdsEarlierVersion(
   payment?: ReportPayment | null,
 ): boolean {
   if (payment?.status === 'draft' || format === 'verbal') return false;
-  if (payment && isAllButPaid(payment) && !payment.isAhead && !payment.asksMore) return false;
+  if (payment && isAllButPaid(payment) && !payment.isUnanswered) return false;
   if (edited_at === null) return payment?.asked !== undefined;
   // A link goes on showing what it was made for.
   return link_id !== null || accepted_at === null || accepted_at <= edited_at;
