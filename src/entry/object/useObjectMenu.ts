@@ -18,7 +18,7 @@ import type {ObjectCardData} from './object-card-data';
 import {moveLeftovers} from './move-leftovers';
 import {finishDialog, objectMenu} from './object-menu';
 import type {Waiting} from './what-waits';
-import {waysOn, whatWaits} from './what-waits';
+import {waitingTexts, waysOn, whatWaits} from './what-waits';
 
 type ObjectMenu = {
   rows: MenuRow[];
@@ -46,7 +46,7 @@ export function useObjectMenu(
     answers: DialogButton[],
     isLeftListed = false,
   ) => {
-    const waiting = whatWaits(db, id, toIsoDate(new Date()), isLeftListed);
+    const waiting = whatWaits(db, id, toIsoDate(new Date()));
     const settling = ({
       label: text,
       book,
@@ -58,7 +58,7 @@ export function useObjectMenu(
       };
       return {text, onPress};
     };
-    appAlert(title, [message, ...waiting.map(({text}) => text)].join('\n\n'), [
+    appAlert(title, [message, ...waitingTexts(waiting, isLeftListed)].join('\n\n'), [
       CANCEL,
       ...Array.from(waysOn(waiting), ([text, route]) => ({
         text,

@@ -46,7 +46,14 @@ import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
 import {billingMember} from '../../../tests/team/billing-member';
 import {openOwnerBooks, storeFeed} from '../../../tests/team/owner-books';
-import {changedBills, leftBehind, unbilledText, waysOn, whatWaits} from './what-waits';
+import {
+  changedBills,
+  leftBehind,
+  unbilledText,
+  waitingTexts,
+  waysOn,
+  whatWaits,
+} from './what-waits';
 
 const TODAY = '2026-04-05';
 
@@ -218,7 +225,7 @@ test.each([
 it('names what lies there once, where it is listed already', () => {
   const {db, site, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   buy(material({name: 'Кабель'}), 100, 90_00, site);
-  const told = (isLeftListed: boolean) => whatWaits(db, site, TODAY, isLeftListed)[0]?.text;
+  const told = (isLeftListed: boolean) => waitingTexts(whatWaits(db, site, TODAY), isLeftListed)[0];
   expect(told(false)).toMatch(/на 9\s000\s₽ \(Кабель 100\sм\): он не вошёл/);
   expect(told(true)).toMatch(/на 9\s000\s₽: он не вошёл/);
 });

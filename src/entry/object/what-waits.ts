@@ -59,6 +59,7 @@ import {forgiveRest} from '#/reports/sending/sent-reports';
 export interface Waiting {
   /** What it is and what it comes to, in a sentence. */
   text: string;
+  names?: string;
   /** Where the user deals with it. */
   way: {label: string; route: Href};
   /** Another place for it. */
@@ -75,13 +76,12 @@ export const waysOn = (waiting: readonly Waiting[]): ReadonlyMap<string, Href> =
     ),
   );
 
-/** All that has to be dealt with on the object before it is done, perhaps beside a list of what is left there. */
-export function whatWaits(
-  db: Database,
-  objectId: string,
-  today: string,
-  isLeftListed = false,
-): Waiting[] {
+/** Beside a list of what is left on the object that isn't named once more. */
+export const waitingTexts = (waiting: readonly Waiting[], isLeftListed: boolean): string[] =>
+  waiting.map(({text, names = ''}) => (isLeftListed ? text.replace(names, '') : text));
+
+/** All that has to be dealt with on the object before it is done. */
+export function whatWaits(db: Database, objectId: string, today: string): Waiting[] {
   const drafts = outputDraftPool(db, objectId);
   const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
   const never = neverBilled(db, objectId, today);
@@ -103,7 +103,7 @@ export function whatWaits(
     ...unheard(unheardDays(db, objectId)),
     ...unbookedReceipts(db, objectId),
     ...unpriced(db, objectId),
-    ...lying(db, objectId, today, isLeftListed),
+    ...lying(db, objectId, today),
     ...wanted(wishes),
   ];
 }
@@ -175,9 +175,9 @@ function unpriced(db: Database, objectId: string): Waiting[] {
 }
 
 /** Written off on a day of a sent report, it would change what the customer may have paid already, but for a price for all. */
-function lying(db: Database, objectId: string, today: string, isListed?: boolean): Waiting[] {
+function lying(db: Database, objectId: string, today: string): Waiting[] {
   const open = daysPaidForAll(db, objectId, today) ?? nextReportPeriod(db, objectId, today);
-  return lyingMaterial(db, objectId, open ?? {from: today, to: today}, isListed);
+  return lyingMaterial(db, objectId, open ?? {from: today, to: today});
 }
 
 type Named = Pick<BuyRow, 'name' | 'qty' | 'unit'>;

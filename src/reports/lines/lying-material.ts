@@ -49,20 +49,17 @@ import {worksDone} from './period-model';
 /** Material that may have been used up without a word, and where that is said. */
 export interface LyingMaterial {
   text: string;
+  /** The material in its brackets, which a list beside it may name already. */
+  names?: string;
   way: {label: string; route: Href};
 }
 
-/** Few works have norms that write their material off by themselves. What `isListed` already isn't named again. */
-export function lyingMaterial(
-  db: Database,
-  objectId: string,
-  period: Period,
-  isListed = false,
-): LyingMaterial[] {
+/** Few works have norms that write their material off by themselves. */
+export function lyingMaterial(db: Database, objectId: string, period: Period): LyingMaterial[] {
   // Comes first: who writes off what lies there has the one that was used twice on the bill.
   const namesake = isAskedAfter(db, objectId) ? usedInstead(db, objectId, period, true) : null;
   const ofCustomer = usedInstead(db, objectId, period);
-  const free = freeMaterial(db, objectId, period, isListed);
+  const free = freeMaterial(db, objectId, period);
   const stored = storedMaterial(db, objectId, period);
   const own = [namesake, ofCustomer, free, stored].filter(one => one !== null);
   return [...own, ...heldMaterial(db, objectId)];
@@ -90,15 +87,10 @@ function heldMaterial(db: Database, objectId: string): LyingMaterial[] {
   });
 }
 
-function freeMaterial(
-  db: Database,
-  objectId: string,
-  period: Period,
-  isListed: boolean,
-): LyingMaterial | null {
+function freeMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
   const lying = lyingStock(db, objectId);
   const value = objectStockValue(db, objectId, lying);
-  const names = isListed ? '' : ` (${dearest(db, lying)})`;
+  const names = ` (${dearest(db, lying)})`;
   const worth = inMoney(value, unpricedAmong(db, lying), names);
   if (!worth) return null;
   const text = `На объекте лежит ${worth}: он не вошёл ни в маржу, ни в отчёт. `;
@@ -109,6 +101,7 @@ function freeMaterial(
   // Who writes off what lies there, and then corrects the other write-off, has used it twice.
   if (lacking) {
     return {
+      names,
       text:
         text +
         `Возможно, он уже списан под другим названием: «${lacking.name}» списано больше, чем пришло. ` +
@@ -127,7 +120,7 @@ function freeMaterial(
   if (leftToOwner(lying, byCrews).length === 0) {
     const params = {editId: byCrews[0]!.purchase_id};
     const way = {label: 'Открыть закупку', route: {pathname: '/purchase/new', params}} as const;
-    return {text: text + toCrews, way};
+    return {text: text + toCrews, names, way};
   }
   const advice =
     ofCrews.length > 0
@@ -138,6 +131,7 @@ function freeMaterial(
   const params = {lying: objectId, date: dayOfUse(db, objectId, period, bought)};
   return {
     text: text + advice,
+    names,
     way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
   };
 }
