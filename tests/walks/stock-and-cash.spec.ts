@@ -327,6 +327,7 @@ test('money back from a shop is counted once, whichever way it was entered first
 
   await chooseOther();
   await exactly(page, 'Найти закупку').click();
+  await expect(radio(page, 'Приход').filter({visible: true})).toBeChecked();
   await shown(page, /Кабель ВВГ - 100/).click();
   await page.getByLabel('Количество, м').fill('95');
   await exactly(page, 'Сохранить изменения').click();
@@ -344,7 +345,7 @@ test('money back from a shop is counted once, whichever way it was entered first
   await page.getByRole('radio', {name: /^Кабель ВВГ/}).click();
   await page.getByLabel('Количество, м').fill('5');
   await exactly(page, 'Найти закупку').click();
-  await expect(shown(page, /Кабель ВВГ - 95/)).toBeVisible();
+  await expect(shown(page, /\+95\sм Кабель ВВГ/)).toBeVisible();
   await page.goBack();
   await expect(exactly(page, 'Найти закупку')).toBeHidden();
 

@@ -12,9 +12,12 @@ import {useToday, useWorkspaceDb} from '#/ui/workspace/context';
 
 const STEP = 100;
 
-export function StockHistoryScreen() {
+/** `first` is the kind of movements that is looked for, if any. */
+export function StockHistoryScreen({first}: {first?: string}) {
   const db = useWorkspaceDb();
-  const [kind, setKind] = useState<StockKind>('all');
+  const [kind, setKind] = useState<StockKind>(
+    () => STOCK_KINDS.find(({value}) => value === first)?.value ?? 'all',
+  );
   const [wanted, setWanted] = useState(STEP);
   const today = useToday();
   const [shown] = useDbQuery(

@@ -162,7 +162,7 @@ export function SingleWriteoff({form, toChange}: SingleWriteoffProps) {
                 Пересчитали? Недостачу спишите здесь. Если материала больше, чем в учёте, уменьшите
                 списание в той выработке, на которую его ушло меньше.
               </Muted>
-              <ReturnedGoods closes={!edited} />
+              <ReturnedGoods closes={!edited} materialId={material_id} />
             </>
           )}
           {place && material && <CustomersRest objectId={place} materialId={material.id} />}

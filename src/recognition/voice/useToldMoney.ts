@@ -8,6 +8,7 @@ import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {IconName} from '#/ui/kit/Icon';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {purchasesRoute} from '#/widgets/forms/ask-about-bought';
 import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
@@ -131,7 +132,7 @@ export function useToldMoney(
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
         onGo(key);
-        router.push({pathname, params});
+        router.push(pathname === '/stock-history' ? purchasesRoute() : {pathname, params});
       };
       return {title, icon, onPress};
     };

@@ -1,3 +1,4 @@
+import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {dayInWords, formatDate, formatRub, localDay} from '#/domain';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
@@ -8,6 +9,12 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 
 export const purchaseRoute = (editId: string) =>
   ({pathname: '/purchase/new', params: {editId}}) as const;
+
+/** Where a purchase is looked for: among the movements of its material, if that is known. */
+export const purchasesRoute = (materialId?: string | null): Href =>
+  materialId
+    ? {pathname: '/material/[id]', params: {id: materialId}}
+    : {pathname: '/stock-history', params: {kind: 'in'}};
 
 type Head = Pick<Purchase, 'supplier' | 'doc_date' | 'total'>;
 
