@@ -287,15 +287,20 @@ test('what is corrected in passing changes the record, and the price said aloud 
   page,
   standIn,
 }) => {
-  const {items, ...heard} = await openSite(page);
+  const {items, writeoffs, ...heard} = await openSite(page);
   const [cable, sockets] = items;
-  const day = {...heard, writeoffs: [], buys: [], warnings: []};
+  const used = {...writeoffs[0]!, qty: 40};
+  const day = {...heard, buys: [], warnings: []};
   const wrong = {is_correction: true, was_qty: 10, spoken_price: 400_00};
   const correction = {...sockets!, qty: 12, ...wrong};
   standIn.model.script(
     'voice_output',
-    {...day, items: [sockets]},
-    {...day, items: [{...cable, qty: 20}, correction]},
+    {...day, items: [sockets], writeoffs: [used]},
+    {
+      ...day,
+      items: [{...cable, qty: 20}, correction],
+      writeoffs: [{...used, qty: 30, is_correction: true, was_qty: 40}],
+    },
   );
   await giveConsent(page);
   const tell = async () => {
@@ -311,6 +316,7 @@ test('what is corrected in passing changes the record, and the price said aloud 
   await expect(button(page, 'Готово')).toBeDisabled();
   await button(page, /^Исправить: 10.шт → 12.шт, 350.₽ → 400.₽$/).click();
   await expect(page.getByLabel(/^Объём, шт/)).toHaveValue('12');
+  await expect(page.getByRole('textbox', {name: /Кабель/})).toHaveValue('30');
   await button(page, 'Сохранить изменения').click();
   await expectShown(page, 'Выручка 7 000 ₽');
   await expect(shown(page, /^Черновик выработки/)).toHaveCount(0);

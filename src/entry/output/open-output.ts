@@ -1,4 +1,6 @@
+import {z} from 'zod';
 import type {Database} from '#/db/database';
+import {storedJson} from '#/db/stored-json';
 import {dayFrom, formatDate, mapById, parseRubles} from '#/domain';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {getObject, listObjects} from '#/ledger/objects/objects';
@@ -29,6 +31,8 @@ export interface OutputParams {
   qty?: string;
   /** Of that work. */
   price?: string;
+  /** The same of others that are to be put right with it, as JSON. */
+  besides?: string;
   room?: string;
   /** The same in words, for the owner who has accepted the record. */
   toChange?: string;
@@ -58,25 +62,42 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
   return Object.fromEntries(Object.entries(wo).filter(([id]) => !isNew(id)));
 }
 
-/** The form begins with the figure that he says is right, and he sees the rest of the record beside it. */
+const Besides = z
+  .array(z.object({lineId: z.string(), qty: z.string().optional(), price: z.string().optional()}))
+  .catch([]);
+
+/** The form begins with the figures that he says are right, and he sees the rest of the record beside them. */
 function withCorrection(
   db: Database,
   state: OutputState,
-  {lineId = '', qty = '', price = '', room = state.entry.note, workDate}: OutputParams,
+  {lineId = '', qty, price, besides, room = state.entry.note, workDate}: OutputParams,
 ): OutputState {
   const date = workDate ? formatDate(workDate) : state.entry.date;
-  const priced = parseRubles(price);
-  const prices = priced === null ? state.prices : {...state.prices, [lineId]: priced};
+  const right = [{lineId, qty, price}, ...Besides.parse(storedJson(besides))];
+  const priced = right.flatMap(one => {
+    const price = parseRubles(one.price ?? '');
+    return price === null ? [] : [[one.lineId, price] as const];
+  });
+  const prices = {...state.prices, ...Object.fromEntries(priced)};
   const corrected = {...state, prices, entry: {...state.entry, note: room, date}};
-  if (!qty) return corrected;
-  const {entry} = corrected;
-  const material = materialLine(entry, lineId);
-  return material in entry.wo
-    ? {...corrected, entry: withTypedWriteoff(entry, material, qty)}
-    : withVolumes(db, {mode: 'edit', start: corrected}, corrected, old => ({
-        ...old,
-        qty: {...old.qty, [lineId]: qty},
-      }));
+  const volumes: Record<string, string> = {};
+  const used: [line: string, qty: string][] = [];
+  for (const {lineId, qty} of right) {
+    if (!qty) continue;
+    const material = materialLine(state.entry, lineId);
+    if (material in state.entry.wo) used.push([material, qty]);
+    else volumes[lineId] = qty;
+  }
+  const worked =
+    Object.keys(volumes).length === 0
+      ? corrected
+      : withVolumes(db, {mode: 'edit', start: corrected}, corrected, old => ({
+          ...old,
+          qty: {...old.qty, ...volumes},
+        }));
+  // Norms propose material for the volumes, and what he has named holds.
+  const entry = used.reduce((old, line) => withTypedWriteoff(old, ...line), worked.entry);
+  return {...worked, entry};
 }
 
 /** Who enters the last work of a job only next morning: its price for everything holds that, too. */

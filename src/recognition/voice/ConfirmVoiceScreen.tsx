@@ -193,7 +193,9 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             card={works.find(({id}) => id === line.work_match)}
             dictation={dictation}
             hasEarlier={earlier !== undefined}
-            onChange={form.changeWork}
+            draft={draft}
+            changeWork={form.changeWork}
+            changeWriteoff={form.changeWriteoff}
           />
         ) : (
           <WorkCard
@@ -221,7 +223,9 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             card={materials.find(({id}) => id === line.material_id)}
             dictation={dictation}
             hasEarlier={earlier !== undefined}
-            onChange={form.changeWriteoff}
+            draft={draft}
+            changeWork={form.changeWork}
+            changeWriteoff={form.changeWriteoff}
           />
         ) : (
           <WriteoffCard

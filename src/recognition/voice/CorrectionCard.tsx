@@ -17,6 +17,7 @@ import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
 import {
+  correctedBesides,
   finishedTarget,
   formToCorrect,
   mayBeObjectPrice,
@@ -28,7 +29,7 @@ import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
 import {outcomeOf} from './put-right';
 import {beyondRecorded, correctedQty, namesNoFigure, namesNothing} from './told-so-far';
-import type {ChangeLine} from './draft';
+import type {ChangeLine, VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 
 type CorrectionProps = {
   line: ToldLine;
@@ -37,12 +38,22 @@ type CorrectionProps = {
   dictation: Dictation;
   /** Something that he told before waits, and may be what he means. */
   hasEarlier: boolean;
-  onChange: ChangeLine<ToldLine>;
+  draft: VoiceConfirmDraft;
+  changeWork: ChangeLine<VoiceWorkLine>;
+  changeWriteoff: ChangeLine<VoiceWriteoffLine>;
 };
 
 /** «Вчера было не 22, а 12»: the figure belongs where the first one stands, and is no work or use of its own. */
-export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: CorrectionProps) {
-  const {key, corrects, spoken = null} = line;
+export function CorrectionCard({
+  line,
+  card,
+  dictation,
+  hasEarlier,
+  draft,
+  changeWork,
+  changeWriteoff,
+}: CorrectionProps) {
+  const {corrects, spoken = null} = line;
   const {id, name, unit, price} = card ?? {id: '', name: line.said, unit: line.unit};
   const db = useWorkspaceDb();
   const {askOnChange, sheet} = useOldPriceQuestion(db);
@@ -64,7 +75,7 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
   const figure = spoken === null ? said : formatRub(spoken);
   const isPlace = namesNoFigure(line);
   const right = isPlace ? corrects?.room && line.room : figure;
-  const change = isPrice ? `${formatRub(price)} → ${figure}` : told && changeOf(told, unit);
+  const changes = isPrice ? `${formatRub(price)} → ${figure}` : told && changeOf(told, unit);
   const entity = told?.by_hand ? 'writeoffs' : 'outputs';
   const refusal = useCrewRefusal(told ? {entity, id: told.id} : null, null);
   const open = refusal ? undefined : told;
@@ -83,20 +94,27 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
     ...(!doubt && known.length > 0 && beyondRecorded(line)),
     ...(!card && {work_match: null}),
   };
-  const setDone = () => onChange(key, {isRecorded: true});
-  const leave = () => onChange(key, {isRecorded: true, corrects: {...corrects, isLeft: true}});
+  const change = (one: ToldLine, changed: Partial<ToldLine>) =>
+    'material_id' in one ? changeWriteoff(one.key, changed) : changeWork(one.key, changed);
+  const setDone = () => change(line, {isRecorded: true});
+  const leave = () => change(line, {isRecorded: true, corrects: {...corrects, isLeft: true}});
   const correct = () => {
     if (told) {
       const together = movedTogether(db, dictation, line, told);
-      for (const one of together) {
-        onChange(one.key, {corrects: {...one.corrects, record: told.id}});
+      // Nobody can save another figure in a record that isn't open to him.
+      const besides = refusal ? [] : correctedBesides(db, dictation, draft, line, told);
+      for (const one of [...together, ...besides.map(({line}) => line)]) {
+        change(one, {corrects: {...one.corrects, record: told.id}});
       }
       const isAll = isWhole || (together.length > 1 && along.length === 0);
       const pathname = told.by_hand ? '/writeoff/new' : '/output/new';
-      const toChange = refusal && change ? `${name} - ${change}` : undefined;
+      const toChange = refusal && changes ? `${name} - ${changes}` : undefined;
       const {lineId, ...form} = formToCorrect(told);
       // Where all of it was wrong, nothing is asked to stay.
-      router.push({pathname, params: {...form, ...(!isAll && {lineId}), toChange}});
+      const also = besides.length > 0 && {
+        besides: JSON.stringify(besides.map(one => formToCorrect(one.told))),
+      };
+      router.push({pathname, params: {...form, ...(!isAll && {lineId}), ...also, toChange}});
     } else if (spoken !== null) {
       setDone();
       askOnChange(dictation.object.id, () => setObjectWorkPrice(db, id, spoken, seedDeps));
@@ -153,9 +171,9 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
             <Muted>{`В этой записи есть и другие работы: ${along.join(', ')}. Чтобы они остались как есть, уберите из неё «${name}» и сохраните: эта работа останется здесь, проведёте её отдельно.`}</Muted>
           )}
           {refusal && <Muted>{`${refusal}.`}</Muted>}
-          {(change || told) && (
+          {(changes || told) && (
             <Button
-              title={change && !refusal ? `Исправить: ${change}` : 'Открыть запись'}
+              title={changes && !refusal ? `Исправить: ${changes}` : 'Открыть запись'}
               onPress={() => void attempt(correct)}
             />
           )}
@@ -168,7 +186,7 @@ export function CorrectionCard({line, card, dictation, hasEarlier, onChange}: Co
             <Button
               title={'material_id' in line ? 'Это новый расход' : 'Это новая работа'}
               kind="secondary"
-              onPress={() => onChange(key, asNew)}
+              onPress={() => change(line, asNew)}
             />
           )}
         </>

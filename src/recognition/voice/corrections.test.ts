@@ -28,6 +28,7 @@ import type {ToldBefore} from './corrections';
 import {
   closeDone,
   closePutOff,
+  correctedBesides,
   finishedTarget,
   formToCorrect,
   mayBeObjectPrice,
@@ -37,8 +38,9 @@ import {
   toldBefore,
 } from './corrections';
 import {openDictation, storeDraft} from './dictation';
+import type {ToldLine} from './told-so-far';
 import {beyondRecorded, namesNoFigure} from './told-so-far';
-import type {VoiceLine} from './draft';
+import type {VoiceConfirmDraft, VoiceLine} from './draft';
 import {isDoneElsewhere, mainButton} from './draft';
 import {moveDictation} from './other-object';
 import {meantAgain} from './told-earlier';
@@ -808,6 +810,40 @@ test('material that was told in portions leads to each of them, which opens with
   const {entry} = openOutput(db, params, '2026-03-10')!.start;
   expect(entry).toMatchObject({qty: {[socket]: '5'}, wo: {[cable]: '3'}, note: 'Зал'});
 });
+
+test.each([0, 1])(
+  'a work and its material that are corrected in one breath are put right by opening either, %d',
+  pressed => {
+    const {db, deps, socket, cable, tape, dictate, book} = openToldDays();
+    book(dictate('2026-03-08T17:00:00.000Z', [], [[tape, 9]])());
+    book(dictate('2026-03-09T17:00:00.000Z', [[socket, 12]], [[cable, 100], [tape, 7]])()); // prettier-ignore
+    const wrong = (was_qty: number) => ({is_correction: true, was_qty});
+    const used: Told = [[cable, 75, wrong(100)], [tape, 8, wrong(9)]]; // prettier-ignore
+    const day = dictate('2026-03-10T08:00:00.000Z', [[socket, 10, wrong(12)]], used)();
+    const linesOf = ({items, writeoffs}: VoiceConfirmDraft): ToldLine[] => [...items, ...writeoffs];
+    const lines = linesOf(day.start);
+    const told = toldBefore(db, day, lines[pressed]!).clear!;
+    const besides = correctedBesides(db, day, day.start, lines[pressed]!, told);
+    expect(besides.map(({line}) => line)).toEqual([lines[1 - pressed]]);
+
+    const others = JSON.stringify(besides.map(one => formToCorrect(one.told)));
+    const params = {...formToCorrect(told), besides: others};
+    const {start} = openOutput(db, params, '2026-03-10')!;
+    expect(start.entry).toMatchObject({qty: {[socket]: '10'}, wo: {[cable]: '75', [tape]: '7'}});
+
+    const [work, wire, other] = [day.start.items[0]!, ...day.start.writeoffs];
+    const corrects = {record: told.id};
+    const items = [{...work, corrects: {...work.corrects, ...corrects}}];
+    const writeoffs = [{...wire!, corrects: {...wire!.corrects, ...corrects}}, other!];
+    storeDraft(db, day.job.id, {...day.start, items, writeoffs}, deps);
+    const done = [{object_work_id: socket, qty: 10, price: 300_00}];
+    const taken = [{material_id: cable, qty: 75}, {material_id: tape, qty: 7}]; // prettier-ignore
+    deps.at('2026-03-10T09:00:00.000Z');
+    updateOutput(db, told.id, outputInput(start, done, taken, null), deps);
+    const left = openCorrections(db, linesOf(openDictation(db, day.job.id)!.start));
+    expect(left.map(line => line.material_id)).toEqual([tape]);
+  },
+);
 
 test.each([
   ['кг', 30, 30],

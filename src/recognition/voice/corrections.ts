@@ -34,6 +34,7 @@ import {
   namesNothing,
   toldSoFar,
 } from './told-so-far';
+import type {VoiceConfirmDraft} from './draft';
 import {isDoneElsewhere} from './draft';
 import type {ToldEntry} from './told-money';
 import {toldMoney} from './told-money';
@@ -211,6 +212,25 @@ export function formToCorrect({id: editId, card: lineId, qty, price, beside, is}
     ...(is.qty !== qty && {qty: qtyToInput(roundQty(is.qty + beside))}),
     ...(is.price !== price && {price: kopecksToInput(is.price ?? 0)}),
   };
+}
+
+/** What else he corrects of that record: opened once, it begins with all of that. */
+export function correctedBesides(
+  db: Database,
+  dictation: Dictation,
+  {items, writeoffs}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs'>,
+  line: ToldLine,
+  {id, card}: ToldSoFar,
+): {line: ToldLine; told: ToldBefore}[] {
+  // Two figures of one work are added up there, and the second is known once the first is right.
+  const taken = new Set([card]);
+  return openCorrections<ToldLine>(db, [...items, ...writeoffs]).flatMap(one => {
+    const told = one === line ? undefined : toldBefore(db, dictation, one).clear;
+    if (told?.id !== id || taken.has(told.card)) return [];
+    if (told.is.qty === told.qty && told.is.price === told.price) return [];
+    taken.add(told.card);
+    return [{line: one, told}];
+  });
 }
 
 /** Corrections that stand nowhere yet. */
