@@ -10,6 +10,7 @@ import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {consumeJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {setObjectStatus} from '#/ledger/objects/objects';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {collectInsights} from '#/notify/insights';
@@ -93,6 +94,9 @@ test.each([
   const given = {member_id: 'crew', object_id: there, material_id: id, part: 'own', qty} as const;
   addGiven(db, {id: deps.newId(), ...given, source: 'handover', ref_id: 'give'}, deps.now());
   expect(elsewhere(db, here, {id, ...glue})).toContain(advice);
+  setObjectStatus(db, here, 'done', deps);
+  const back = advice.replace('переместите', 'верните этот объект в работу и переместите');
+  expect(elsewhere(db, here, {id, ...glue})).toContain(back);
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import type {SQL} from 'drizzle-orm';
 import {and, eq, gt, inArray, isNotNull, isNull, ne, or, sql, sum} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {
   materials,
@@ -286,8 +287,11 @@ export function onOtherObject(
   // With not half of it lying anywhere, the norm may have a digit too many.
   const doubt = isFarOff(lacking, free) ? `, а ${USED_LESS}` : '';
   const rest = lacking > free ? `, остальное внесите чеком${doubt}` : '';
+  // Nothing is moved to a finished object.
+  const isOver = place && findRow(db, objects, place)?.status !== 'active';
+  const move = `${isOver ? 'верните этот объект в работу и ' : ''}переместите сюда`;
   return there.free > 0
-    ? `На объекте «${there.place}» лежит ${qtyWithUnit(there.free, unit)}: переместите сюда, сколько взяли${rest}`
+    ? `На объекте «${there.place}» лежит ${qtyWithUnit(there.free, unit)}: ${move}, сколько взяли${rest}`
     : `На объекте «${there.place}» ${qtyWithUnit(there.own, unit)} у бригады: заберите на склад (${TAKE_BACK}), закупку не вносите`;
 }
 
