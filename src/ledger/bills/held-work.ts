@@ -71,8 +71,9 @@ export interface RecordedWork {
   note: string | null;
   qty: Quantity;
   amount: Money;
-  /** The lowest of them. */
+  /** The lowest of them, and the highest. */
   price: Money;
+  highest: Money;
   /** An edit enters all anew. */
   last_change: string;
 }
@@ -98,6 +99,7 @@ export function workOfDaysIn(
       qty: sql<Quantity>`sum(${outputItems.qty})`,
       amount: sql<Money>`sum(${outputItems.amount})`,
       price: sql<Money>`min(${outputItems.price})`,
+      highest: sql<Money>`max(${outputItems.price})`,
       last_change: sql<string>`max(${outputItems.created_at})`,
     })
     .from(reports)
@@ -135,9 +137,10 @@ export function isDeletedBefore(
 /** One work on a bill, and what the books have of it by now. */
 interface BilledWork {
   lines: HeldLine[];
+  /** The same at their prices of now, where the bill has typed ones: those hold whatever the recorded become. */
+  current: HeldLine[];
   qty: Quantity;
   amount: Money;
-  price: Money;
 }
 
 function billedWorks(held: readonly HeldLine[], recorded: readonly RecordedWork[]): BilledWork[] {
@@ -148,11 +151,18 @@ function billedWorks(held: readonly HeldLine[], recorded: readonly RecordedWork[
   const [billed, books] = [groupBy(lines, sourceOf), groupBy(recorded, sourceOf)];
   return [...new Set([...billed.keys(), ...books.keys()])].map(source => {
     const own = books.get(source) ?? [];
+    const lines = billed.get(source) ?? [];
+    const lowest = Math.min(...own.map(({price}) => price));
+    const highest = Math.max(...own.map(one => one.highest));
+    const priceNow = ({price_fact, price_overridden}: HeldLine) =>
+      price_overridden && own.length > 0
+        ? Math.min(highest, Math.max(lowest, price_fact))
+        : price_fact;
     return {
-      lines: billed.get(source) ?? [],
+      lines,
+      current: lines.map(line => ({...line, price_fact: priceNow(line)})),
       qty: own.reduce((sum, {qty}) => sum + qty, 0),
       amount: sumKopecks(own.map(({amount}) => amount)),
-      price: own.length > 0 ? Math.min(...own.map(({price}) => price)) : 0,
     };
   });
 }
@@ -164,16 +174,7 @@ const factOf = ({qty_fact}: Figures): Quantity => qty_fact;
 const recordedSum = (lines: readonly Figures[], qtyOf = factOf): Money =>
   sumKopecks(lines.map(line => lineAmount(qtyOf(line), line.price_fact)));
 
-/** By how much its recorded price has risen, where the bill has a typed one: that holds all the same. */
-const risenApart = ({lines, price}: BilledWork): Money =>
-  sumKopecks(
-    lines
-      .filter(line => line.price_overridden && line.price_fact < price)
-      .map(line => lineAmount(line.qty_fact, price - line.price_fact)),
-  );
-
-const growthOf = (work: BilledWork): Money =>
-  work.amount - recordedSum(work.lines) - risenApart(work);
+const growthOf = ({amount, current}: BilledWork): Money => amount - recordedSum(current);
 
 /** Of each work, by how much the books have more of it than the lines, or less. */
 export function changesOfWork(
@@ -299,8 +300,11 @@ export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<str
         return [bill.id, {unrecorded: 0, covered: sumKopecks(added)}];
       }
       const left = changesOfLeftOut(db, bill, recorded, prices.get(bill.objectId)!, linesOf);
-      const gone = sumKopecks([...billed.map(billedBeyondBooks), ...left.map(work => work.gone)]);
-      const covered = sumKopecks([...billed.map(risenApart), ...left.map(work => work.grown)]);
+      const ofBooks = billed.map(({current, ...work}) => ({...work, lines: current}));
+      const gone = sumKopecks([...ofBooks.map(billedBeyondBooks), ...left.map(work => work.gone)]);
+      const risen = ({lines, current}: BilledWork) =>
+        Math.max(0, recordedSum(current) - recordedSum(lines));
+      const covered = sumKopecks([...billed.map(risen), ...left.map(work => work.grown)]);
       const unrecorded = Math.max(0, kopecks(gone - sumKopecks(added)));
       return [bill.id, {unrecorded, covered}];
     }),

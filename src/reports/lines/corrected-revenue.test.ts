@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {linesToStore} from '#/domain';
+import {linesToStore, overrideLinePrice} from '#/domain';
 import {periodMoney} from '#/ledger/money/home-money';
 import {marginByObject} from '#/ledger/money/margin';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -141,6 +141,26 @@ test.each<[string, Change, (site: Site) => void, revenues: [number, number]]>([
   expect(site.monthly()).toEqual(revenues);
   site.renew();
   expect(site.revenues()).toEqual(revenues);
+});
+
+test('a raised price that the customer refused, and that is taken back in the books, costs nothing', () => {
+  const {db, deps, site, priced, work} = openReportBooks();
+  const lamp = priced('Люстра', 1_200_00);
+  const at = (qty: number, price: number) => ({
+    items: [{object_work_id: lamp, qty, price}],
+    writeoffs: [],
+  });
+  work(lamp, 4);
+  const since = work(lamp, 5, '2026-03-12', at(5, 1_300_00));
+  const id = createReport(db, site, () => startLines(db, site, DAYS), deps);
+  const lines = startLines(db, site, DAYS).map(line =>
+    line.price_fact > 1_200_00 ? overrideLinePrice(line, 1_200_00) : line,
+  );
+  sendReport(db, id, {period: DAYS, lines, format: 'pdf'}, deps);
+  deps.at('2026-04-06T09:00:00.000Z');
+  const changed = {object_id: site, work_date: '2026-03-12', ...at(5, 1_200_00)};
+  updateOutput(db, since, changed, deps);
+  expect(getObjectFinance(db, site)).toMatchObject({billed: 10_800_00, debt: 10_800_00});
 });
 
 test('material is sold as it was billed, whatever was left of it', () => {
