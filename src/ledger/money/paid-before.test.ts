@@ -206,6 +206,11 @@ it.each<[string, Partial<CashInput>, boolean]>([
     {op_date: '2026-03-11', amount: 260_000},
     false,
   ],
+  [
+    'what was bought there, in round figures the next day',
+    {op_date: '2026-03-11', amount: 260_000, note: 'кабель на кухню'},
+    true,
+  ],
   ['another day', {op_date: '2026-03-20'}, false],
   ['what he owed the shop', {op_date: '2026-03-20', note: 'Петровичу за трубу'}, true],
   ['what he owed', {op_date: '2026-03-20', note: 'отдал долг за 10 марта'}, true],
@@ -272,4 +277,36 @@ it('knows the delivery of another purchase, also once it is edited, from one tha
   deps.at('2026-03-10T12:00:00.000Z');
   const typed = pay({kind: 'out', category: 'other', amount: 600_00, object_id: garage});
   expect(spentBefore(db, next)?.id).toBe(typed);
+});
+
+it.each<[string, Partial<CashInput>, boolean]>([
+  ['its thing', {note: 'обои и клей для обоев'}, true],
+  ['its thing, without the delivery', {note: 'Саня привёз обои', amount: 300_000}, true],
+  ['its thing, for the day after', {note: 'обои', op_date: '2026-03-11'}, true],
+  ['its shop', {note: 'Леруа'}, true],
+  ['material', {note: 'стройматериалы'}, true],
+  ['another thing', {note: 'плитка для кухни'}, false],
+  ['a helper', {note: 'Саня за день'}, false],
+  ['its thing, for another sum', {note: 'обои', amount: 330_000}, false],
+  ['its thing, a week before', {note: 'обои', op_date: '2026-03-03'}, false],
+])('a round «Прочее» is what was bought where it names %s', (_, told, isFound) => {
+  const {db, house, pay} = openPaid();
+  const spent = {kind: 'out', category: 'other', op_date: DAY, object_id: house} as const;
+  const id = pay({...spent, amount: 350_000, ...told});
+  const wallpaper = {name: 'Обои флизелиновые для кухни', unit: 'шт', is_consumable: false};
+  const receipt = {
+    ...{doc_date: DAY, object_id: house, supplier: 'Леруа Мерлен'},
+    items: [{new_material: wallpaper, qty: 2, price: 1_490_00}],
+    expenses: [{...spent, amount: 500_00, note: 'Доставка'}],
+  };
+  expect(spentBefore(db, receipt)?.id).toBe(isFound ? id : undefined);
+});
+
+it('takes petrol of another day for another tank, though it is of one station', () => {
+  const {db, pay} = openPaid();
+  const fuel = {kind: 'out', category: 'fuel', object_id: null, note: 'Лукойл'} as const;
+  pay({...fuel, amount: 250_000});
+  const expenses = [{...fuel, amount: 249_100, op_date: '2026-03-12'}];
+  const receipt = {doc_date: '2026-03-12', supplier: 'Лукойл', items: [], expenses};
+  expect(spentBefore(db, receipt)).toBeNull();
 });

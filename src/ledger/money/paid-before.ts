@@ -9,6 +9,7 @@ import {unindexed} from '#/db/unindexed';
 import type {Money} from '#/domain';
 import {
   aboutSum,
+  alikeMaterials,
   isAboutSum,
   bookDay,
   daysSince,
@@ -18,13 +19,16 @@ import {
   MONEY_TOLERANCE,
   nameScore,
   sumKopecks,
+  wordsIn,
 } from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
+import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {paidWithPurchases} from '#/ledger/buying/purchases';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {totalToStore} from '#/ledger/limits';
 import {isDrafted} from '#/ledger/output/draft-pool';
+import {materialForRevert} from '#/ledger/stock/materials';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
 import {isToldAsAdvance, namesCustomer, owedOn, readPaid} from './refunds';
@@ -138,10 +142,11 @@ export function isOfOneCustomer(db: Database, ...both: [one: Paid, other: Paid])
 const ROUND_ADVANCE = 5_000_00;
 
 /** Who mends or completes an entry days later leaves that day's date; only a round sum comes again by then. */
-function mayBeOfDay({op_date, amount}: Pick<Paid, 'op_date' | 'amount'>, day: string): boolean {
-  const days = Math.abs(daysSince(op_date, localNoon(day)));
-  return days === 0 || (days < DAYS_APART && amount % ROUND_SUM !== 0);
-}
+const mayBeOfDay = (op: Pick<Paid, 'op_date' | 'amount'>, day: string): boolean =>
+  op.op_date === day || (isSoon(op, day) && op.amount % ROUND_SUM !== 0);
+
+const isSoon = ({op_date}: Pick<Paid, 'op_date'>, day: string): boolean =>
+  Math.abs(daysSince(op_date, localNoon(day))) < DAYS_APART;
 
 /**
  * Of one transfer that was entered on the objects of two customers, the entry where nobody owed as much. More often it
@@ -176,7 +181,29 @@ export function paidBefore(db: Database, told: CashInput): CashOp | null {
   const isBought = and(isNear, isNotNull(cashOps.purchase_id), isNull(cashOps.deleted_at));
   const bought = db.select().from(cashOps).where(isBought).orderBy(desc(cashOps.op_date)).all();
   const isOfDay = (op: CashOp) => mayBeOfDay(told, op.op_date) && isToldFor(amount, op.amount);
-  return bought.find(isOfDay) ?? paidLater(told, bought) ?? null;
+  const isNamed = (op: CashOp) => {
+    if (!isSoon(told, op.op_date) || !isToldFor(amount, op.amount)) return false;
+    const saved = getPurchaseForEdit(db, op.purchase_id!);
+    return saved !== null && namesBought(db, told, {...saved.purchase, items: saved.items});
+  };
+  return bought.find(isOfDay) ?? paidLater(told, bought) ?? bought.find(isNamed) ?? null;
+}
+
+const IS_MATERIAL = /материал|расход[кн]/i;
+
+/** «Обои и клей», «материал» or «Леруа»: what is paid to a helper, or again that week, has other words. */
+function namesBought(
+  db: Database,
+  {note}: Pick<Paid, 'note'>,
+  {supplier, items}: Pick<PurchaseInput, 'supplier' | 'items'>,
+): boolean {
+  const words = note ?? '';
+  if (IS_MATERIAL.test(words) || nameScore(words, supplier ?? '') > 0) return true;
+  const things = items.flatMap(({material_id, new_material, written_name: name}) => {
+    const card = new_material ?? (material_id && materialForRevert(db, material_id));
+    return [card || [], name ? {name} : []].flat();
+  });
+  return wordsIn(words).some(word => alikeMaterials(word, things).length > 0);
 }
 
 /** A shop that knows him waits for its money. */
@@ -201,26 +228,34 @@ function paidLater({op_date, amount, note}: Paid, bought: readonly CashOp[]): Ca
  * What was spent already, where a receipt makes it anew: as one of its expenses, or all of it. The expense `spentId` is
  * known to be it, whatever its sum.
  */
-export function spentBefore(
-  db: Database,
-  {doc_date, items, expenses = [], is_customer_supplied}: PurchaseInput,
-  spentId = '',
-): CashOp | null {
+export function spentBefore(db: Database, receipt: PurchaseInput, spentId = ''): CashOp | null {
+  const {doc_date, items, expenses = [], is_customer_supplied} = receipt;
   if (is_customer_supplied) return null;
   const known = findLive(db, cashOps, spentId);
   if (known) return known;
   const amounts = expenses.map(({amount}) => amount);
-  const total = kopecks(totalToStore(items) + sumKopecks(amounts));
+  const bought = totalToStore(items);
+  const total = kopecks(bought + sumKopecks(amounts));
   const isNear = isNearDay(cashOps.op_date, doc_date, DAYS_APART - 1);
   const isSpent = and(isNear, eq(cashOps.kind, 'out'), isByHand);
   const near = db.select().from(cashOps).where(isSpent).all();
   // A paper of delivery alone may be that of a purchase; two purchases were compared as such.
   const ofOthers = items.length > 0 ? paidWithPurchases(db, doc_date, DAYS_APART - 1) : [];
-  const spent = near.filter(op => mayBeOfDay(op, doc_date) && !ofOthers.includes(op.id));
+  const others = near.filter(op => !ofOthers.includes(op.id));
+  const spent = others.filter(op => mayBeOfDay(op, doc_date));
   // «Прочее» is also a helper's pay, which is round.
   const isTotal = ({category, amount}: CashOp) =>
     category === 'other' ? amount === total : isToldFor(amount, total);
-  return spent.find(op => isTotal(op) || amounts.some(sum => isToldFor(op.amount, sum))) ?? null;
+  // Its delivery may have been paid apart.
+  const isMaterial = (op: CashOp) =>
+    bought > 0 &&
+    [total, bought].some(sum => isToldFor(op.amount, sum)) &&
+    namesBought(db, op, receipt);
+  return (
+    spent.find(op => isTotal(op) || amounts.some(sum => isToldFor(op.amount, sum))) ??
+    [...spent, ...others].find(isMaterial) ??
+    null
+  );
 }
 
 /** What one crew was paid at one time, over however many of its objects and reports it was spread. */
