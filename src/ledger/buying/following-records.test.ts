@@ -200,6 +200,34 @@ test.each([
   },
 );
 
+/** Two of it were bought beside a lamp. In truth it was of another make, and not two. */
+test.each<[string, unit: string, isOnSite: boolean, used: number[], bought: number, is: number[]]>([
+  ['less', 'м', true, [1], 1, [1]],
+  ['less for the warehouse', 'м', false, [1], 1, [1]],
+  ['more', 'м', true, [1, 1], 3, [1, 1]],
+  ['unless it is less than was used', 'м', true, [1, 1], 1, []],
+  ['unless that is counted otherwise', 'шт', true, [1], 1, []],
+])('what was used becomes what was bought in truth: %s', (_, unit, isOnSite, used, bought, is) => {
+  const {db, deps, cable, material, object, buy, writeOff, later, at} = editBooks();
+  const site = object('Дом');
+  const place = isOnSite ? site : null;
+  const [right, lamp] = [material({name: 'Труба', unit}), material({name: 'Лампа'})];
+  const linesOf = (material_id: string, qty: number) => [
+    {material_id, qty, price: 900},
+    {material_id: lamp, qty: 4, price: 100},
+  ];
+  const purchase = buy(2, 900, place, {items: linesOf(cable, 2)});
+  for (const qty of used) writeOff(qty, site);
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const input = {...saved.purchase, items: linesOf(right, bought)};
+  const found = followingRecords(db, saved, input);
+  expect(found.flatMap(({now}) => (now.material_id === right ? now.qty : []))).toEqual(is);
+  later();
+  updatePurchase(db, purchase, input, deps);
+  changeFollowing(db, found, deps);
+  expect([cable, right].map(id => at(id, place)[0])).toEqual([0, bought - is.length]);
+});
+
 test('what was used of two wrong materials becomes what each of them was', () => {
   const {db, deps, cable, material, object, buy, writeOff} = editBooks();
   const [pipe, lamp] = [material({name: 'Труба'}), material({name: 'Лампа'})];

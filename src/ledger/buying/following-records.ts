@@ -44,15 +44,19 @@ const LEAST_IN_PACK = 4;
 const isPaidAlike = (one: BoughtMaterial, other: BoughtMaterial) =>
   one.amount === other.amount || isOfOneSum(one, other);
 
+const without = (some: readonly BoughtMaterial[], others: readonly BoughtMaterial[]) =>
+  some.filter(({key}) => others.every(other => other.key !== key));
+
 /**
  * On which card a material of the purchase stands now, and how many are one where it was counted in packs. `more` is
- * what came in the place of others.
+ * what came in the place of others, and `only` what did so alone, where it is enough for what was used.
  */
 function turnedInto(
   db: Database,
   old: BoughtMaterial,
   after: readonly BoughtMaterial[],
   more: readonly BoughtMaterial[],
+  only: BoughtMaterial | undefined,
 ): {material_id: string; times: number} {
   const {name, unit} = getMaterialOrThrow(db, old.key);
   const same = after.find(({key}) => key === old.key);
@@ -66,8 +70,10 @@ function turnedInto(
     line.qty > 0 &&
     isPaidAlike(old, line) &&
     !unitsAgree(getMaterialOrThrow(db, line.key).unit, unit);
-  const instead = more.find(({qty}) => qty === old.qty) ?? more.find(isRecounted);
-  return {material_id: instead?.key ?? old.key, times: (instead?.qty ?? old.qty) / old.qty};
+  const recounted = more.find(({qty}) => qty === old.qty) ?? more.find(isRecounted);
+  if (recounted) return {material_id: recounted.key, times: recounted.qty / old.qty};
+  const isOther = only && unitsAgree(getMaterialOrThrow(db, only.key).unit, unit);
+  return {material_id: isOther ? only.key : old.key, times: 1};
 }
 
 type Use = Omit<Following, 'now'>;
@@ -245,9 +251,13 @@ export function followingRecords(
     const {qty = 0, amount = 0} = before.find(({key}) => key === line.key) ?? {};
     return {...line, qty: roundQty(line.qty - qty), amount: line.amount - amount};
   });
+  const [gone, come] = [without(before, after), without(after, before)];
+  const [only] = gone.length === 1 && come.length === 1 ? come : [];
   return before.flatMap(old => {
     const {key, qty: bought} = old;
-    const {material_id, times} = turnedInto(db, old, after, more);
+    const free = placeQty(db, key, from)[part] - reserveOf(db, from, key)[part];
+    const isEnough = only && roundQty(bought - free) <= only.qty;
+    const {material_id, times} = turnedInto(db, old, after, more, isEnough ? only : undefined);
     const isOther = material_id !== key;
     // Of two wrong lines of one quantity each has become its own.
     if (isOther) more = more.filter(line => line.key !== material_id);
@@ -264,7 +274,6 @@ export function followingRecords(
     const moved = movedOn(db, purchase, {material_id: key, qty: stays}, one => samePlace(one, to));
     const isInWarehouse = !from && !to && isOther;
     if ((!from || !to) && !isInWarehouse) return moved;
-    const free = placeQty(db, key, from)[part] - reserveOf(db, from, key)[part];
     const carried = totalQty(moved.map(({was}) => was));
     const lacking = roundQty(bought - carried - (isMoved ? 0 : stays) - free);
     if (lacking <= 0) return moved;
