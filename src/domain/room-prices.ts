@@ -12,6 +12,16 @@ import {isCalledLike, roomKind} from './room-names';
 
 type LineInRoom = LineFigures & {zone?: string | null};
 
+type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
+
+/** The room in which it is recorded, if any. */
+export const ownRoom = ({zone}: {zone?: string | null}): string | undefined =>
+  zone && zone !== NO_ZONE ? zone : undefined;
+
+/** What is recorded in a room stands for nothing in another one. */
+const isForRoomOf = (price: LineInRoom, work: WorkInRoom): boolean =>
+  !ownRoom(price) || roomKey(price.zone) === roomKey(work.zone);
+
 /** An own line that may stand for work. Delivery stands for none: who bills material first has it there. */
 export const isAgreedSum = (line: LineFigures): boolean =>
   line.kind === 'extra' &&
@@ -105,8 +115,6 @@ export function roomOfPrice(name: string): string | undefined {
   return [kind, ...(room.match(/\d+/g) ?? [])].join(' ');
 }
 
-type WorkInRoom = {kind?: ReportLineKind; name?: string; zone?: string | null};
-
 /** Those that stand for this work, or for all in this room: a price for everything does where the room has none. */
 export const chargesOfRoom = <Line extends LineInRoom>(
   bill: readonly Line[],
@@ -134,28 +142,34 @@ export const agreedSumsFor = <Line extends LineInRoom>(
 ): Line[] => {
   const isPrice = isWhole(work.name ?? '') || roomKind(work.name ?? '') !== undefined;
   return agreedSums(bill).filter(
-    line =>
-      (!line.zone || line.zone === NO_ZONE || roomKey(line.zone) === roomKey(work.zone)) &&
-      !(isPrice && isWhole(line.name) && !isFlatPrice(line)),
+    line => isForRoomOf(line, work) && !(isPrice && isWhole(line.name) && !isFlatPrice(line)),
   );
 };
 
 /** «Электрика под ключ» or «Вся электрика», which is for all work of a trade, but «Дверь под ключ», too. */
 export const isCalledForAll = (name: string): boolean => OF_ALL.test(name);
 
-const worksBeside = (price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] =>
-  bill.filter(line => line.kind === 'work' && line !== price && !isWhole(line.name));
+/** «Вся электрика» is no work that «Вся сантехника» may include, but twelve of «Замена всех розеток» are. */
+const isSumForAll = ({name, qty_billed, qty_fact}: LineInRoom): boolean =>
+  isCalledForAll(name) && (qty_billed || qty_fact) <= 1;
 
-/** One sum for no single room, which comes to more than all works beside it, also where only half of it is billed. */
+const worksBeside = (price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] =>
+  bill.filter(
+    line =>
+      line.kind === 'work' &&
+      !(line === price || isWhole(line.name) || isSumForAll(line)) &&
+      isForRoomOf(price, line),
+  );
+
+/** One sum, which comes to more than all works beside it, also where only half of it is billed. */
 function isMainSum(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
-  const isRoomless = !line.zone || line.zone === NO_ZONE;
   const isSum = (line.kind === 'work' && line.qty_billed <= 1) || isAgreedSum(line);
   const {billed} = reportTotals([line]);
   const typed = isFirstHalf(line.name) ? 2 * billed : billed;
   const whole = Math.max(typed, line.price_billed, line.price_fact);
   return (
     isSum &&
-    isRoomless &&
+    !isRoomPrice(line) &&
     billed > 0 &&
     roomKind(line.name) === undefined &&
     whole > reportTotals(worksBeside(line, bill)).fact
@@ -168,7 +182,7 @@ export const isPriceOfTrade = (line: LineInRoom, bill: readonly LineInRoom[]): b
 
 /**
  * What a bill that went out may have charged of other work, too. Where no name says so, the user has: beside the main sum he
- * took work out, and all of it if that sum is called like any other work.
+ * took work out, and all of it if that sum is called like any other work. In a room that isn't finished some just waits.
  */
 export const pricesForMore = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
   bill.filter(line => {
@@ -178,8 +192,14 @@ export const pricesForMore = <Line extends LineInRoom>(bill: readonly Line[]): L
     const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
     return isCalledForAll(line.name)
       ? works.length === 0 || works.some(isOut)
-      : works.length > 0 && works.every(isOut);
+      : !ownRoom(line) && works.length > 0 && works.every(isOut);
   });
+
+/** Those of them that may stand for this work, unless it is the rest of one. */
+export function pricesFor<Line extends LineInRoom>(prices: readonly Line[], work: LineInRoom) {
+  const own = prices.filter(price => isFlatPrice(price) || isForRoomOf(price, work));
+  return own.some(price => isCalledAsPart(price, work)) ? [] : own;
+}
 
 /** A price for more than one work, which is often paid in parts. */
 export const isAgreedPrice = (line: LineInRoom, bill: readonly LineInRoom[]): boolean =>

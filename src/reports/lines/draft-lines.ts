@@ -17,7 +17,6 @@ import {
   factLines,
   groupBy,
   isAgreedSum,
-  isCalledAsPart,
   isCalledLike,
   isFromEarlier,
   isPriceOfWork,
@@ -31,6 +30,7 @@ import {
   NO_ZONE,
   pairLines,
   placeKey,
+  pricesFor,
   pricesForMore,
   reportTotals,
   restToBill,
@@ -192,12 +192,13 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
         some.flatMap(own => own.lines),
       );
       const isForFlat = takenForFlat(lines, bills.slice(0, at));
-      const pricesFor = (line: ReportLine) =>
+      const pricesSoFar = (line: ReportLine) =>
         line.kind === 'extra' || isWhole(line.name)
           ? undefined
           : prices
               .slice(0, at + 1)
-              .filter(({ownLines: [price]}) => price && !isCalledAsPart(price, line))
+              .map(one => ({...one, ownLines: pricesFor(one.ownLines, line)}))
+              .filter(({ownLines}) => ownLines.length > 0)
               .at(-1);
       // In a bill without rooms, a price for one may stand for any work. The billed half of a price stands for no other.
       const ownLinesFor = ({zone, ...line}: ReportLine) =>
@@ -218,7 +219,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
           const isInPrice = chargesOfRoom(earlier!, line).length > 0 || isForFlat(line);
           const isAgreed = isInPrice || (line.qty_billed === 0 && isCovered(line));
           const inBill = {ownLines: ownLinesFor(line), chargedIn: bill};
-          const charges = inBill.ownLines.length > 0 ? inBill : (pricesFor(line) ?? inBill);
+          const charges = inBill.ownLines.length > 0 ? inBill : (pricesSoFar(line) ?? inBill);
           const begun = lines.find(own => own.qty_billed > 0 && placeKey(own) === placeKey(line));
           const known = {bill, isAgreed, isInPrice, billedAt: begun?.price_fact, ...charges};
           return restToBill(line, earlier!).map(rest => ({...known, line: rest}));

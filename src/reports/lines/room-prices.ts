@@ -8,7 +8,6 @@ import {
   formatRub,
   groupBy,
   isBilledPrice,
-  isCalledAsPart,
   isCalledLike,
   isFromEarlier,
   isPartOfPrice,
@@ -21,8 +20,11 @@ import {
   kopecks,
   lineAmount,
   linesTakenOut,
+  lineTitle,
   NO_ZONE,
+  ownRoom,
   placeKey,
+  pricesFor,
   pricesForMore,
   reportTotals,
   restToBill,
@@ -153,16 +155,17 @@ export function besidePrices<Line extends ReportLine>(
     notes.push({text, works, ...(isUnclear && {record: {label: 'Указать комнату', work}})});
   };
   for (const price of placed) {
-    const isPlaced = price.zone && price.zone !== NO_ZONE;
-    const room = isPlaced ? price.zone : roomNamed(price.name, rooms);
+    const room = ownRoom(price) ?? roomNamed(price.name, rooms);
     const isThere = (work: Line) => !room || roomKey(room) === roomKey(work.zone);
-    noteOn(`Рядом с «${price.name}» выставлены другие работы`, isThere);
+    noteOn(`Рядом с «${titleOf(price)}» выставлены другие работы`, isThere);
   }
   for (const {bill: before, lines} of others) {
-    const [price] = pricesForMore(lines);
-    if (!price) continue;
-    const since = `В отчёте за ${formatPeriod(before)} уже стоит «${price.name}»`;
-    noteOn(`${since}, а здесь выставлены работы`, work => !isCalledAsPart(work, price));
+    const prices = pricesForMore(lines);
+    for (const price of prices) {
+      const since = `В отчёте за ${formatPeriod(before)} уже стоит «${titleOf(price)}»`;
+      const isFor = (work: Line) => pricesFor(prices, work).includes(price);
+      noteOn(`${since}, а здесь выставлены работы`, isFor);
+    }
   }
   const isRoomless = ({zone}: Line) => ofRooms.length > 0 && (!zone || zone === NO_ZONE);
   noteOn('Выставлены работы без комнаты', isRoomless, true);
@@ -201,6 +204,8 @@ function refusedPrices<Line extends ReportLine>(
 /** «Комната под ключ» as an own line without its room: only the user knows which it is. */
 const isOfSomeRoom = (line: ReportLine): boolean =>
   line.kind === 'extra' && !line.zone && roomKey(roomOfPrice(line.name)) === 'комната';
+
+const titleOf = (price: ReportLine) => lineTitle({name: price.name, zone: ownRoom(price)});
 
 const numbersIn = (room: string) => room.match(/\d+/g)?.join();
 

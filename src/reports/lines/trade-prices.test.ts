@@ -220,3 +220,54 @@ test.each([0, 50])(
     expect(hints(SECOND)).toEqual([expect.stringContaining('уже стоит «Вся электрика, первая')]);
   },
 );
+
+test.each(['Электрика под ключ', 'Вся электрика'])(
+  '«%s» in a room stands for the works there, as that of another room does for its own',
+  name => {
+    const {priced, work, lamp, hints, offers, send} = openWiredFlat();
+    const [kitchen, bath, hall] = ['Кухня', 'Санузел', 'Зал'].map(note => ({note}));
+    const [wiring, pipes] = [priced(name, 40_000_00), priced('Вся сантехника', 60_000_00)];
+    const pipe = priced('Разводка трубы', 400_00, 'м');
+    work(wiring, 0.5, FIRST.from, kitchen);
+    work(lamp, 1, FIRST.from, kitchen);
+    work(pipes, 1, FIRST.from, bath);
+    work(pipe, 20, FIRST.from, bath);
+    expect(hints(FIRST)).toEqual([
+      expect.stringMatching(`Рядом с «Кухня · ${name}» выставлены другие работы на 1\\s200\\s`),
+      expect.stringMatching(/Рядом с «Санузел · Вся сантехника» выставлены .* на 8\s000\s/),
+    ]);
+    send(FIRST, ['Монтаж люстры', 'Разводка трубы']);
+
+    work(lamp, 2, SECOND.from, kitchen);
+    work(pipe, 10, SECOND.from, bath);
+    work(lamp, 5, SECOND.from, hall);
+    expect(hints(SECOND)).toEqual([
+      expect.stringMatching(`уже стоит «Кухня · ${name}», а здесь .* на 2\\s400\\s`),
+      expect.stringMatching(/уже стоит «Санузел · Вся сантехника», а здесь .* на 4\s000\s/),
+    ]);
+    send(SECOND, ['Монтаж люстры', 'Разводка трубы']);
+    expect(offers(THIRD)).toEqual([
+      expect.stringMatching(`Кухня · .*выставлено: ${name}, 20 000 ₽. Если это за то же`),
+      expect.stringMatching(/Санузел · .*выставлено: Вся сантехника, 60 000 ₽. Если это за то же/),
+      expect.stringMatching(/Зал · .* Если пора это выставить/),
+    ]);
+  },
+);
+
+test('prices of two trades in one room are no works of each other', () => {
+  const {priced, work, lamp, hints} = openWiredFlat();
+  const bath = {note: 'Санузел'};
+  work(priced('Вся сантехника', 60_000_00), 1, FIRST.from, bath);
+  work(priced('Вся электрика', 30_000_00), 1, FIRST.from, bath);
+  work(lamp, 1, FIRST.from, bath);
+  expect(hints(FIRST)).toEqual([expect.stringMatching(/ на 1\s200\s/)]);
+});
+
+test('works of a room that isn’t finished wait, whatever was billed there', () => {
+  const {priced, work, lamp, offers, send} = openWiredFlat();
+  const bath = {note: 'Санузел'};
+  work(priced('Демонтаж', 15_000_00), 1, FIRST.from, bath);
+  work(lamp, 1, FIRST.from, bath);
+  send(FIRST, ['Монтаж люстры']);
+  expect(offers(SECOND)).toEqual([expect.stringContaining('Если пора это выставить')]);
+});
