@@ -85,11 +85,13 @@ export const isPriceOfWork = (line: LineInRoom): boolean => isRoomPrice(line) ||
 
 /** Parts of a price may have names of their own: «Ремонт квартиры, аванс» and «Квартира под ключ, остаток». */
 export function isPartOf(price: LineInRoom, part: LineInRoom): boolean {
-  if (isRoomPrice(price) || isRoomPrice(part)) {
-    return isRoomPrice(price) && isRoomPrice(part) && roomKey(price.zone) === roomKey(part.zone);
-  }
+  if (isRoomPrice(price)) return isRoomPrice(part) && roomKey(price.zone) === roomKey(part.zone);
   const isSum = price.qty_billed <= 1 || isFlatPrice(price);
-  return (isSum && isCalledAsPart(price, part)) || (isPriceOfAll(price) && isPriceOfAll(part));
+  const isInRoom = isForRoomOf(price, part) || isForRoomOf(part, price);
+  return (
+    (isSum && isInRoom && isCalledAsPart(price, part)) ||
+    (isPriceOfAll(price) && isPriceOfAll(part))
+  );
 }
 
 /** «Вся электрика, аванс» and «Электрика, остаток». */

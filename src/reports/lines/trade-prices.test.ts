@@ -271,3 +271,19 @@ test('works of a room that isn’t finished wait, whatever was billed there', ()
   send(FIRST, ['Монтаж люстры']);
   expect(offers(SECOND)).toEqual([expect.stringContaining('Если пора это выставить')]);
 });
+
+test.each<[string, note: string, isOwnLine: boolean, isOpen: boolean]>([
+  ['its room', 'Кухня', false, false],
+  ['its room, as a line of one’s own', 'Кухня', true, false],
+  ['another room', 'Зал', false, true],
+])('the rest of a price for a room that is billed in %s', (_, note, isOwnLine, isOpen) => {
+  const {priced, work, waiting, send} = openWiredFlat();
+  const [name, rest] = ['Электрика под ключ', 'Электрика, остаток'];
+  work(priced(name, 40_000_00), 1, FIRST.from, {note: 'Кухня'});
+  send(FIRST, [], [], {name, price: 20_000_00});
+  const halves = (period: Period) => waiting(period).flatMap(({charges}) => charges);
+  expect(halves(SECOND)).toMatchObject([{name, price_billed: 20_000_00}]);
+  if (!isOwnLine) work(priced(rest, 20_000_00), 1, SECOND.from, {note});
+  send(SECOND, [], isOwnLine ? [{...extraLine(rest, 'усл', 1, 20_000_00), zone: note}] : []);
+  expect(halves(THIRD)).toHaveLength(isOpen ? 1 : 0);
+});
