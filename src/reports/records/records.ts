@@ -410,6 +410,10 @@ const billedText = (lines: readonly ReadLine[]): string =>
 const storedText = (db: Database, id: string): string =>
   billedText(db.select().from(reportLines).where(isLiveLineOf(id)).all());
 
+/** Whether the customer would read the same in these lines as in the stored ones. */
+export const readsAsStored = (db: Database, id: string, lines: readonly ReadLine[]): boolean =>
+  billedText(lines) === storedText(db, id);
+
 /** Whether the customer has it on paper or by an open link, as it stands. */
 export const isHeld = ({sent_at, edited_at, format, link_id, link_status}: Report): boolean =>
   sent_at !== null &&
@@ -419,7 +423,7 @@ export const isHeld = ({sent_at, edited_at, format, link_id, link_status}: Repor
 
 /** Whether these lines would give the customer but another copy of the document that he has. */
 export function isCopy(db: Database, id: string, lines: readonly ReadLine[]): boolean {
-  return isHeld(liveReport(db, id)) && billedText(lines) === storedText(db, id);
+  return isHeld(liveReport(db, id)) && readsAsStored(db, id, lines);
 }
 
 /**

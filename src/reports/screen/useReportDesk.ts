@@ -41,8 +41,8 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
   const [desk] = useState<ReportDesk>(() =>
     openReportDesk(db, {objectId, id, returned}, seedDeps, {
       attempt,
-      askToKeepEdits: () =>
-        askToKeepEdits(appAlert, {
+      askToKeepEdits: edits =>
+        askToKeepEdits(appAlert, edits, {
           drop: () => desk.tell({type: 'editsDropped'}),
           keep: () => desk.tell({type: 'editsKept', leaving: true}),
         }),

@@ -10,15 +10,18 @@ import type {appAlert} from '#/ui/dialogs/app-alert';
 /** Shows a dialog; a screen's own shows nothing once the screen is gone. */
 export type Ask = typeof appAlert;
 
-export function askToKeepEdits(ask: Ask, answers: {drop: () => void; keep: () => void}): void {
-  ask(
-    'Сохранить изменения?',
-    'Отчёт уже отправлен. Сохранённые правки сразу меняют долг заказчика; заказчику нужно будет прислать новую версию.',
-    [
-      {text: 'Не сохранять', style: 'destructive', onPress: answers.drop},
-      {text: 'Сохранить', onPress: answers.keep},
-    ],
-  );
+export function askToKeepEdits(
+  ask: Ask,
+  {isAlike}: {isAlike: boolean},
+  answers: {drop: () => void; keep: () => void},
+): void {
+  const effect = isAlike
+    ? 'Эти правки не меняют долг заказчика, и новая версия из-за них не нужна.'
+    : 'Сохранённые правки сразу меняют долг заказчика; заказчику нужно будет прислать новую версию.';
+  ask('Сохранить изменения?', `Отчёт уже отправлен. ${effect}`, [
+    {text: 'Не сохранять', style: 'destructive', onPress: answers.drop},
+    {text: 'Сохранить', onPress: answers.keep},
+  ]);
 }
 
 export function askToUnaccept(ask: Ask, unaccept: () => void): void {

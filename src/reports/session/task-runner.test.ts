@@ -223,6 +223,27 @@ describe('a sent report', () => {
     expect(getReportHead(db, id)).toMatchObject({total_billed: 1_400_00});
   });
 
+  it('says whether the customer is to get another bill when it is left', () => {
+    const {desk, db, id, priced, work, screen, send} = open();
+    send();
+    work(priced('Лампа', 100_00), 1, '2026-04-02');
+    desk.reload();
+    const lines = desk
+      .session()
+      .lines.map(line =>
+        line.name === 'Лампа' ? {...line, qty_billed: 0, is_adjusted: true} : line,
+      );
+    desk.tell({type: 'linesEdited', lines});
+    desk.tell({type: 'leaving'});
+    expect(screen.askToKeepEdits).toHaveBeenLastCalledWith({isAlike: true});
+    change(desk, 5);
+    desk.tell({type: 'leaving'});
+    expect(screen.askToKeepEdits).toHaveBeenLastCalledWith({isAlike: false});
+    change(desk, 2);
+    desk.tell({type: 'editsKept'});
+    expect(getReportHead(db, id)).toMatchObject({total_billed: 1_100_00, edited_at: null});
+  });
+
   it('stays when its changes can not be saved', () => {
     const {desk, db, id, deps, screen, errors, send} = open();
     send();

@@ -9,7 +9,7 @@ import {reportPayments} from '#/ledger/bills/billing';
 import {alreadyPaid} from '#/reports/editor/extras';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import type {UnsavedEdits} from '#/reports/lines/edited-lines';
-import {billedLines, withEdited} from '#/reports/lines/edited-lines';
+import {billedLines, storedForm, withEdited} from '#/reports/lines/edited-lines';
 import {inRoomsOfToday} from '#/ledger/bills/moved-rooms';
 import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
 import type {ReportChange} from '#/reports/lines/report-changes';
@@ -24,6 +24,7 @@ import {
   deleteDraft,
   getReportHead,
   overlappingReport,
+  readsAsStored,
   saveDraft,
   saveSentEdits,
   setReportSplitZones,
@@ -38,7 +39,8 @@ const SAVE_AFTER_MS = 800;
 export interface DeskScreen {
   /** Runs a write; a refusal is shown and gives false. */
   attempt(write: () => void): boolean;
-  askToKeepEdits(): void;
+  /** Whether the bill still reads alike to the customer. */
+  askToKeepEdits(edits: {isAlike: boolean}): void;
   /** Says that the report has changed since the user saw it. */
   tellChanged(billed: Money): void;
   /** Has the server close the links that reports no longer use. */
@@ -178,7 +180,7 @@ export function openReportDesk(
         timer = setTimeout(() => tell({type: 'timerFired'}), SAVE_AFTER_MS);
         return;
       case 'ask':
-        return screen.askToKeepEdits();
+        return screen.askToKeepEdits({isAlike: readsAsStored(db, id, storedForm(session))});
       case 'leave':
         return screen.leave();
       case 'goBack':
