@@ -1,7 +1,7 @@
 import type {Money} from './money';
 import {nameScore} from './named-sites';
 import {isService} from './paid-services';
-import {isFirstHalf, withoutPart} from './price-parts';
+import {isCalledPart, isFirstHalf, withoutPart} from './price-parts';
 import {isFromEarlier, percentOfMaterial, reportTotals} from './report-lines';
 import type {LineFigures, ReportLine, ReportLineKind} from './report-lines';
 import {NO_ZONE, roomInBill, roomKey, zoneTitles} from './report-model';
@@ -148,8 +148,8 @@ export const agreedSumsFor = <Line extends LineInRoom>(
   );
 };
 
-/** «Электрика под ключ» or «Вся электрика», which is for all work of a trade, but «Дверь под ключ», too. */
-export const isCalledForAll = (name: string): boolean => OF_ALL.test(name);
+/** «Электрика под ключ» or «Электрика, первая половина», which is for all work of a trade, but «Дверь под ключ», too. */
+export const isCalledForAll = (name: string): boolean => OF_ALL.test(name) || isCalledPart(name);
 
 /** «Вся электрика» is no work that «Вся сантехника» may include, but twelve of «Замена всех розеток» are. */
 const isSumForAll = ({name, qty_billed, qty_fact}: LineInRoom): boolean =>

@@ -55,6 +55,7 @@ test.each([
   ['Вся электрика с материалом', 0],
   ['Вся электрика в квартире', 2],
   ['Электромонтаж по договору', 0],
+  ['Электрика, первая половина', 0],
 ])('work of the days after «%s», with %i lamps on top of it, is named beside it', (name, lamps) => {
   const {priced, work, lamp, hints, offers, send} = openWiredFlat(lamps);
   work(priced(name, 90_000_00), 1, FIRST.from);
