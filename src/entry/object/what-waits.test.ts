@@ -13,6 +13,7 @@ import {readCash} from '#/entry/cash/cash-form';
 import type {CashParams} from '#/entry/cash/open-cash';
 import {newCash} from '#/entry/cash/open-cash';
 import {addBuyItem} from '#/ledger/buying/buy-list';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
@@ -389,7 +390,7 @@ it('asks no more for the rest of a room’s price that the customer doesn’t ow
 });
 
 it('leads to a refund of what was paid beyond a bill before the object is closed', () => {
-  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const {db, deps, site, priced, work, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   work(priced('Смеситель', 28_258_94), 1, '2026-03-10');
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
   createCashOp(db, {...payment, amount: 40_000_00, object_id: site}, deps);
@@ -401,6 +402,13 @@ it('leads to a refund of what was paid beyond a bill before the object is closed
   );
   const waiting = whatWaits(db, site, TODAY);
   expect(waiting.map(({text}) => text)).toEqual([expect.stringMatching(/Если вернёте их/)]);
+  // What lies there may have been put in, and he owes for it then.
+  const meter = buy(material({name: 'Счётчик'}), 2, 1_600_00, site);
+  expect([...waysOn(whatWaits(db, site, TODAY)).keys()]).toEqual([
+    'Открыть отчёты',
+    'Списать израсходованное',
+  ]);
+  deletePurchase(db, meter, deps);
   const {params} = waysOn(waiting).get('Внести возврат') as {params: CashParams};
   const {start, date} = newCash(db, params, TODAY);
   const refund = readCash(start, date, start)!;

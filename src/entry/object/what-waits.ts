@@ -86,17 +86,8 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
   const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
   const never = neverBilled(db, objectId, today);
   const atPrices = workAtPrices(db, objectId);
-  const paid = paidAhead(db, objectId, {...never, due: kopecks(never.due + atPrices)}, today);
-  const settle = paid.length > 0 ? [] : payLater(db, objectId, never, today);
-  return [
-    // Money first: with much to name, the question ends below its fold.
-    ...toBill(objectId, never).map((one, i) => (i === 0 ? {...one, settle} : one)),
-    ...paid,
-    ...toReport(db, objectId),
-    ...perhapsToBill(db, objectId, never),
-    ...perhapsBeyondPrice(objectId, atPrices, never),
-    // The same rest may be asked about as a price for everything.
-    ...(paid.length > 0 ? [] : perhapsForgiven(db, objectId, never)),
+  const perhaps = perhapsToBill(db, objectId, never);
+  const notYetIn = [
     ...perhapsCharged(db, objectId, today),
     ...unposted(drafts.filter(({left}) => !left)),
     ...drafts.flatMap(({left}) => (left ? {text: `${left}.`, way: JOBS} : [])),
@@ -104,6 +95,22 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...unbookedReceipts(db, objectId),
     ...unpriced(db, objectId),
     ...lying(db, objectId, today),
+  ];
+  const due = kopecks(never.due + atPrices);
+  // He may yet owe for those, and nothing is given back before that is known.
+  const mayOwe = perhaps.length + notYetIn.length > 0;
+  const paid = paidAhead(db, objectId, {...never, due}, today, mayOwe);
+  const settle = paid.length > 0 ? [] : payLater(db, objectId, never, today);
+  return [
+    // Money first: with much to name, the question ends below its fold.
+    ...toBill(objectId, never).map((one, i) => (i === 0 ? {...one, settle} : one)),
+    ...paid,
+    ...toReport(db, objectId),
+    ...perhaps,
+    ...perhapsBeyondPrice(objectId, atPrices, never),
+    // The same rest may be asked about as a price for everything.
+    ...(paid.length > 0 ? [] : perhapsForgiven(db, objectId, never)),
+    ...notYetIn,
     ...wanted(wishes),
   ];
 }
@@ -220,12 +227,18 @@ function toReport(db: Database, objectId: string): Waiting[] {
   return [{text, way: reportsWay(objectId)}];
 }
 
-function paidAhead(db: Database, objectId: string, never: NeverBilled, today: string): Waiting[] {
+function paidAhead(
+  db: Database,
+  objectId: string,
+  never: NeverBilled,
+  today: string,
+  mayOwe: boolean,
+): Waiting[] {
   const paid = paidBeyond(db, objectId, never, today, true);
   if (!paid) return [];
   const {text, settle, back} = paid;
   const toReports = {text, settle, way: reportsWay(objectId)};
-  if (!back) return [toReports];
+  if (!back || mayOwe) return [toReports];
   const otherWay = refundWay(objectId, back);
   const advice = `Если вернёте их заказчику, нажмите «${otherWay.label}».`;
   return [{...toReports, text: `${text} ${advice}`, otherWay}];
