@@ -235,6 +235,20 @@ test('the very thing that a work without a norm puts in is written off by one pr
   expect(await books(page)).toEqual(['Дом: 630 ₽, кабель 7', 'осталось 193']);
 });
 
+test('material that is made while another is chosen for a norm takes its place', async ({page}) => {
+  await openBooks(page);
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await volume(page).fill('10');
+  await button(page, 'другой материал…').click();
+  await button(page, 'Новый материал').click();
+  await page.getByRole('textbox', {name: /^Название/}).fill('Провод');
+  await button(page, 'Добавить').click();
+  await expect(page.getByRole('switch', {name: 'Списать: Провод (вместо «Кабель»)'})).toBeVisible();
+  await expect(button(page, 'другой материал…')).toBeVisible();
+  await expect(button(page, 'Убрать строку')).toHaveCount(0);
+});
+
 test('material without work is told where it is written off', async ({page}) => {
   await openBooks(page);
   await page.goto('/output/new');

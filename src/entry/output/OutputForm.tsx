@@ -1,9 +1,8 @@
 import {router} from 'expo-router';
-import {useCallback} from 'react';
+import {useCallback, useState} from 'react';
 import {bookDay, parseRuDate} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useNewObject} from '#/widgets/forms/created-object';
-import {intoLine} from '#/widgets/materials/created-material';
 import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {crewsRecord} from '#/entry/record/deletion';
@@ -14,6 +13,7 @@ import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import type {Repeat} from '#/ledger/output/recorded-work';
 import {requireVolumes} from '#/ledger/output/outputs';
 import {planOutputMove} from '#/ledger/output/output-edits';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
@@ -38,7 +38,7 @@ import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import type {OpenedOutput} from './open-output';
 import {movedOutput, moveQuestion, takenAlong, withoutNorm} from './output-move';
 import type {OutputEntry} from './output-state';
-import {chooseObject, draftOf, startOver, withNewExtra} from './output-state';
+import {chooseObject, draftOf, startOver, withNewMaterial} from './output-state';
 import {onlyNew} from './output-works';
 import {OutputHead} from './OutputHead';
 import {withVolumes} from './followed-material';
@@ -88,11 +88,17 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
     },
     [db, mode, opened, change],
   );
+  const [swapping, setSwapping] = useState<string | null>(null);
+  const swapped = useLatest(writeoffs.norms.find(({id}) => id === swapping));
   const newMaterial = useNewMaterial(
     useCallback(
-      (id: string, line: number | null) =>
-        changeEntry(old => ({...old, extraWo: intoLine(old.extraWo, id, line, withNewExtra)})),
-      [changeEntry],
+      (id: string, line: number | null) => {
+        const made = getMaterialOrThrow(db, id);
+        const {current} = swapped;
+        changeEntry(old => withNewMaterial(old, made, line, current));
+        setSwapping(null);
+      },
+      [db, changeEntry, swapped],
     ),
   );
 
@@ -142,7 +148,8 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
       router.replace({pathname: '/output/new', params: {copyId}});
     });
 
-  const section = {objectId: objectId ?? '', writeoffs, change: changeEntry};
+  const {missingOn} = newMaterial;
+  const section = {objectId: objectId ?? '', writeoffs, change: changeEntry, missingOn};
   const isReady =
     objectId !== null &&
     works.items.length > 0 &&
@@ -176,8 +183,8 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
               change={change}
               changeWorks={changeVolumes}
             />
-            <NormWriteoffs {...section} />
-            <ExtraWriteoffs {...section} entry={entry} missingOn={newMaterial.missingOn} />
+            <NormWriteoffs {...section} swapping={swapping} setSwapping={setSwapping} />
+            <ExtraWriteoffs {...section} entry={entry} />
           </>
         )}
       </Locked>

@@ -1,5 +1,4 @@
 import {router} from 'expo-router';
-import {useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {qtyWithUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
@@ -24,11 +23,22 @@ type WriteoffSectionProps = {
   objectId: string;
   writeoffs: OutputWriteoffs;
   change: (edit: (old: OutputEntry) => OutputEntry) => void;
+  missingOn: NewMaterial['missingOn'];
 };
 
 /** The material that goes off the stock with the work, by the consumption norms or as the record had it. */
-export function NormWriteoffs({objectId, writeoffs, change}: WriteoffSectionProps) {
-  const [swapping, setSwapping] = useState<string | null>(null);
+export function NormWriteoffs({
+  objectId,
+  writeoffs,
+  change,
+  missingOn,
+  swapping,
+  setSwapping,
+}: WriteoffSectionProps & {
+  /** The line for which another material is being chosen. */
+  swapping: string | null;
+  setSwapping: (id: string | null) => void;
+}) {
   const materials = [...writeoffs.materials.values()];
   if (writeoffs.norms.length === 0) return null;
   const isByNorms = writeoffs.norms.every(line => line.normId);
@@ -56,6 +66,7 @@ export function NormWriteoffs({objectId, writeoffs, change}: WriteoffSectionProp
               materials={materials}
               objectId={objectId}
               value={line.material_id}
+              missing={missingOn(null)}
               onChange={id => {
                 change(old => withSwap(old, line, writeoffs.materials.get(id)!));
                 setSwapping(null);
@@ -147,10 +158,7 @@ export function ExtraWriteoffs({
   writeoffs,
   change,
   missingOn,
-}: WriteoffSectionProps & {
-  entry: OutputEntry;
-  missingOn: NewMaterial['missingOn'];
-}) {
+}: WriteoffSectionProps & {entry: OutputEntry}) {
   const db = useWorkspaceDb();
   const materials = [...writeoffs.materials.values()];
   const taken = new Set(writeoffs.lines.map(line => line.material_id));

@@ -16,6 +16,7 @@ import {
   pickWork,
   outputInput,
   unpickWork,
+  withNewMaterial,
   withTypedWriteoff,
 } from './output-state';
 import type {PickedWorks, Volumes} from './output-works';
@@ -191,6 +192,20 @@ it('writes off what a quantity is typed for, though the line was off', () => {
     wo: {clip: '4'},
     woOff: {clip: false},
   });
+});
+
+it.each([
+  ['in place of the one whose list is open', [], true, {clip: 'made'}, []],
+  ['into the line that waits for one', [null], true, {}, ['made']],
+  ['into a line of its own', ['foam'], false, {}, ['foam', 'made']],
+])('takes new material %s', (_, lines, isOpen, woSwap, extra) => {
+  const {entry} = newOutput('house', null, TODAY);
+  const extraWo = lines.map((material_id, key) => ({key, material_id, qty: ''}));
+  const made = {id: 'made', name: 'Хомут', unit: 'шт'};
+  const swapped = isOpen ? {id: 'clip', qty: 2} : undefined;
+  const taken = withNewMaterial({...entry, extraWo}, made, null, swapped);
+  expect(taken.woSwap).toEqual(woSwap);
+  expect(taken.extraWo.map(line => line.material_id)).toEqual(extra);
 });
 
 describe('a move to another object', () => {

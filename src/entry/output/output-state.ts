@@ -13,6 +13,7 @@ import {sameData} from '#/ui/hooks/query-runs';
 import type {Material} from '#/ledger/stock/materials';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import {intoLine, lineTaking} from '#/widgets/materials/created-material';
 import type {OpenedOutput} from './open-output';
 import type {PickedWorks, Volumes, WorkList} from './output-works';
 import {mergedLines} from './output-works';
@@ -279,6 +280,17 @@ export function withSwap(
   if (!(id in entry.wo) || !material || countsAs(material.unit, taken.unit)) return swapped;
   const counted = qty === null ? null : qtyOn(taken, {qty, unit: material.unit});
   return {...swapped, wo: {...entry.wo, [id]: counted === null ? '' : qtyToInput(counted)}};
+}
+
+/** A new material goes into the line that waits for one, else in place of that whose list of others is open. */
+export function withNewMaterial(
+  entry: OutputEntry,
+  made: Parameters<typeof withSwap>[2],
+  asking: number | null,
+  swapped: Parameters<typeof withSwap>[1] | undefined,
+): OutputEntry {
+  if (swapped && !lineTaking(entry.extraWo, asking)) return withSwap(entry, swapped, made);
+  return {...entry, extraWo: intoLine(entry.extraWo, made.id, asking, withNewExtra)};
 }
 
 /** What is missing or wrong in it, the ledger says. */

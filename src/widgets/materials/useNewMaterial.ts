@@ -16,7 +16,7 @@ export function useNewMaterial(onMade: (id: string, line: number | null) => void
     return {
       /** For the button beside the lines. */
       make: () => ask(null, searched.current),
-      missingOn: (line: number): MissingName => ({
+      missingOn: (line: number | null): MissingName => ({
         verb: 'Завести',
         onPress: name => ask(line, name),
         onSearch,
