@@ -284,6 +284,21 @@ test('sockets that the customer has bought himself are not asked after once he s
   expect(lyingMaterial(db, site, MARCH)[0]?.text).toMatch(/», 4.точки\./);
 });
 
+test.each([
+  ['Ламинат купил заказчик', false],
+  ['Заказчик сам привёз плинтус и ламинат', false],
+  ['Плитку купил заказчик', true],
+  ['Заказчику обещана скидка на ламинат', true],
+])('after «%s» laminate in the warehouse is asked after: %s', (warning, asked) => {
+  const {db, site, material, buy, priced, work} = openReportBooks();
+  buy(material({name: 'Ламинат Kronospan', unit: 'м²'}), 2, 900_00);
+  const told = {transcript: '', items: [], writeoffs: [], buys: [], warnings: [warning]};
+  const laying = priced('Укладка ламината', 500_00, 'м²');
+  work(laying, 9, '2026-03-14', {llm_raw: JSON.stringify(told)});
+  work(laying, 4, '2026-03-16');
+  expect(lyingMaterial(db, site, MARCH)).toHaveLength(asked ? 1 : 0);
+});
+
 test('sockets that the customer’s work took before are asked after once', () => {
   const {db, site, material, buy, priced, work} = openReportBooks('2026-05-05T09:00:00.000Z');
   const socket = material({name: 'Розетка белая', unit: 'шт'});

@@ -45,6 +45,7 @@ import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock, objectStockValue, stockValues, warehouseStock} from '#/ledger/stock/warehouse';
 import {worksDone} from './period-model';
+import {boughtByCustomer} from './told-of-customer';
 
 /** Material that may have been used up without a word, and where that is said. */
 export interface LyingMaterial {
@@ -286,6 +287,8 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   const stock = warehouseStock(db).filter(({own}) => own > 0);
   const taken = spent.filter(one => one.qty > one.customer_qty);
   const had = [...boughtForStock(db, period), ...taken.map(one => ({...one, typed: null}))];
+  const told = {from: dayFrom(period.from, -LATELY), to: period.to};
+  const customers = boughtByCustomer(db, objectId, told).map(name => ({name, unit: ''}));
   const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const used = alikeMaterials(name, spent);
     // What was written off later may have been used up by all the work till then, but sockets go with that of their day
@@ -307,7 +310,8 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     );
     const brought = totalQty(counted.map(({own, customer}) => ({qty: own + customer})));
     const isThere = there.length > counted.length || brought >= totalQty(silent);
-    const alike = isThere ? [] : alikeMaterials(name, stock);
+    const isCustomers = alikeMaterials(name, customers).length > 0;
+    const alike = isThere || isCustomers ? [] : alikeMaterials(name, stock);
     // What the last bill has left out was the customer's.
     const answered = silent.filter(({date}) => date < period.from).at(-1)?.date ?? '';
     return silent.flatMap(work => {

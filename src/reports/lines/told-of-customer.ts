@@ -12,6 +12,10 @@ import type {PerhapsOwed} from './not-owed';
 /** A promise to pay, and what was let go of a debt. */
 const OF_EARLIER_BILL = /обещал\S* плат[её]ж|(?:прощ|прост)\S* .*(?:долг|остат)/i;
 
+const BOUGHT = /(?<!\p{L})(?:купил|прив[её]з)/iu;
+/** All that such a remark says beside what was bought. */
+const BUYER = /(?<!\p{L})(?:заказчи|сам(?:а|и)?(?!\p{L})|купил|прив[её]з)\p{L}*\s*/giu;
+
 /** Work that was taken out of these bills may have been given away. */
 export const promisedWith = (
   db: Database,
@@ -29,7 +33,22 @@ export function withPromises(
 }
 
 /** A promised discount stands in no record: only what was told of it knows, with work or without. */
-export function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): string[] {
+export function toldOfCustomer(db: Database, objectId: string, period: Period): string[] {
+  const meant = groupBy(remarksOn(db, objectId, period), ({text}) => text);
+  return Array.from(meant, ([text, [{day}]]) => `За ${formatDate(day)} надиктовано: ${text}`);
+}
+
+/** «Ламинат купил заказчик»: what he has bought himself. */
+export function boughtByCustomer(db: Database, objectId: string, period: Period): string[] {
+  const remarks = remarksOn(db, objectId, period).filter(({text}) => BOUGHT.test(text));
+  return remarks.flatMap(({text}) =>
+    withoutObjects(text)
+      .replace(BUYER, '')
+      .split(/,|\sи\s/),
+  );
+}
+
+function remarksOn(db: Database, objectId: string, {from, to}: Period) {
   const told = db
     .all<{day: string; text: string; object_id: string; llm_raw: string; isWork: number}>(
       sql`SELECT work_date AS day, value AS text, object_id, llm_raw, isWork
@@ -59,6 +78,5 @@ export function toldOfCustomer(db: Database, objectId: string, {from, to}: Perio
         .find(called => called.length > 0) ?? [];
     return (named && others.length === 0 ? named.id : object_id) === objectId;
   };
-  const meant = groupBy(told.filter(isMeant), ({text}) => text);
-  return Array.from(meant, ([text, [{day}]]) => `За ${formatDate(day)} надиктовано: ${text}`);
+  return told.filter(isMeant);
 }
