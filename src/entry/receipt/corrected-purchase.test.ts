@@ -168,6 +168,7 @@ test('of a purchase that went to another customer as a whole, one way there mend
 test.each([
   ['кабель с розетками не на Садовую, а на Мира взял', 'Садовая 12'],
   ['кабель с розетками не Ольге, а Виктору', 'Садовая 12'],
+  ['кабель с розетками не Оле, а Виктору', 'Садовая 12'],
   ['кабель с розетками не на склад, а на Мира', null],
 ])('«%s» means the purchase that stands there, until it has moved', (transcript, wrong) => {
   const {db, deps, object, material, buy} = openBooks();
@@ -183,6 +184,8 @@ test.each([
   const none = {unit: 'м', qty: 0, price: 0, amount: 0, is_correction: true};
   const items = told.map(({name, id}) => receiptItem({...none, name, material_match: id}));
   const context = {kind: 'voice_receipt', object_id: right, ctx: {}} as const;
+  const before = {...RECEIPT, transcript: 'взял Оле клей', site: 'Оле (Ольге)', items: []};
+  addReadJob(db, {created_at: deps.now()}, context, before, deps);
   const result = {...RECEIPT, doc_date: null, transcript, items};
   const opened = openJobReceipt(addReadJob(db, {created_at: deps.now()}, context, result, deps))!;
   const {fields, opened: read} = openForm(readReceipt(db, opened), opened.day)!;

@@ -13,7 +13,7 @@ import {
   roundQty,
 } from '#/domain';
 import {isUndoAsked} from '#/ledger/crews/record-status';
-import {allSites} from '#/ledger/output/told-site';
+import {allSites, withShortNames} from '#/ledger/output/told-site';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {samePlace} from '#/ledger/stock/places';
@@ -50,7 +50,7 @@ export const isCorrected = ({was, is, price, priced, isOpen, to}: Correction): b
 /** «Не на Садовую, а на Мира»: where it can't stand. */
 export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[] {
   const said = inPassing(words ?? '');
-  const sites = /(?<!\p{L})не\s/u.test(said) ? allSites(db) : [];
+  const sites = /(?<!\p{L})не\s/u.test(said) ? withShortNames(db, allSites(db)) : [];
   const site = sites.find(({id}) => id === right);
   if (!site) return [];
   const named = {place: [site.name, site.address].join(' '), customer: site.customer_name};

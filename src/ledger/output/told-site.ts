@@ -1,8 +1,9 @@
-import {and, eq, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNull, like, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
+import {llmJobs} from '#/db/schema/records';
 import type {Said, Site} from '#/domain';
-import {asSaid, OBJECT_STATUSES, siteMeant, siteOf, sitesLike, withFlat} from '#/domain';
+import {asSaid, OBJECT_STATUSES, siteMeant, siteOf, sitesLike, speaksOf, withFlat} from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {roomsOn} from './same-room';
@@ -44,6 +45,23 @@ export function sitesCalledSo(db: Database, said: Said, id?: string): ReadonlySe
 
 export const wasCalledSo = (db: Database, said: Said, {id}: {id: string}): boolean =>
   sitesCalledSo(db, said, id).has(id);
+
+/** Ольга is called Оля, too, once he has told of «Оля (Ольга)»: «не Оля дала, а Игорь» has only that name of hers. */
+export function withShortNames<Place extends Site>(db: Database, sites: readonly Place[]): Place[] {
+  const {kind, result_json} = llmJobs;
+  const told = db
+    .select({answer: result_json})
+    .from(llmJobs)
+    .where(and(like(kind, 'voice%'), sql`instr(${result_json}, ' (') > 0`))
+    .all();
+  const names = new Set(
+    told.flatMap(({answer}) => answer!.match(/\p{Lu}\p{L}+ \(\p{Lu}[\p{L} ]+\)/gu) ?? []),
+  );
+  return sites.map(site => {
+    const his = [...names].filter(name => speaksOf(name, {...site, name: '', address: null}));
+    return {...site, customer_name: [site.customer_name, ...his].join(' ') || null};
+  });
+}
 
 export const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
 

@@ -222,6 +222,22 @@ test('«не в гараже, а у Галины», told at home, means what sta
   expect(target()).toBe(hers);
 });
 
+test('«не у Оли, а у Игоря», told at his place, means what stands at Ольга’s', () => {
+  const {db, object, priced, workType, dictate, book} = openToldDays();
+  const type = workType('Люстра');
+  const [hers, his, other] = ['Ольга', 'Игорь', 'Пётр'].map(customer_name => {
+    const site = object('', {customer_name});
+    return {site, work: priced(site, 900_00, type)};
+  }) as [{site: string; work: string}, {site: string; work: string}, {site: string; work: string}];
+  const site = 'у Оли (Ольги)';
+  book(dictate('2026-03-08T17:00:00.000Z', [[hers.work, 1]], [], {site}, hers.site)());
+  book(dictate('2026-03-09T17:00:00.000Z', [[other.work, 1]], [], {}, other.site)());
+  const wrong: Told = [[his.work, 0, {is_correction: true}]];
+  const told = {transcript: 'Люстра была не у Оли, а у Игоря', site: 'у Игоря'};
+  const day = dictate('2026-03-10T17:00:00.000Z', wrong, [], told, his.site)();
+  expect(toldBefore(db, day, day.start.items[0]!).clear?.object_id).toBe(hers.site);
+});
+
 test('a draft that is booked as it was told puts no other record right', () => {
   const {db, deps, socket, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 22]], [], {room: 'кухня'})());

@@ -17,7 +17,7 @@ import {leftToEnter} from '#/ledger/output/draft-pool';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/same-room';
-import {allSites, siteOfTelling} from '#/ledger/output/told-site';
+import {allSites, siteOfTelling, withShortNames} from '#/ledger/output/told-site';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
@@ -99,7 +99,9 @@ export function toldBefore(
   const sites = allSites(db);
   const said = inPassing(result.transcript);
   const site = siteMeant(result.site, object, sites) ?? object;
-  const named = isWrong ? sites.filter(one => isNamedWrong(said, result.site, one)) : [site];
+  const named = isWrong
+    ? withShortNames(db, sites).filter(one => isNamedWrong(said, result.site, one))
+    : [site];
   const meant = named.length > 0 ? named : [object];
   const room = wrongRoom ?? line.room ?? result.room;
   const day = wrongDay ?? result.work_date;

@@ -5,7 +5,7 @@ import {openJobReceipt} from '#/entry/receipt/open-receipt';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {addReadJob, discardJob, enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
-import {createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {deletePayoutCash, writePayoutCash} from '#/ledger/money/payout-cash';
 import {returnToCustomer} from '#/ledger/money/refunds';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -570,6 +570,26 @@ test.each([
   const id = createCashOp(db, {...payment, amount: sum, op_date: DAY, note: words}, deps);
   const [known] = toldMoney(db, first.result, 'paid', {day: DAY, objectId: his!}, {});
   expect(known!.entered?.id).toBe(is ? id : undefined);
+});
+
+test.each(['Оля', 'Ольга'])('«не %s дала, а Игорь» is about what Ольга has paid', name => {
+  const {db, deps, object, dictate} = openToldDays();
+  const [hers, his] = ['Ольга', 'Игорь'].map(customer_name => object('', {customer_name}));
+  const sum = 7_000_00;
+  const tell = (at: string, words: string, payer: string, site = his) =>
+    dictate(at, [], [], {paid: [{words, sum, payer, day: DAY}]}, site)().result;
+  const first = tell(`${DAY}T14:00:00.000Z`, 'Оля семь отдала', 'Оля (Ольга)', hers);
+  const words = `Вчера семь не ${name} дала, а Игорь`;
+  const second = tell(`${dayFrom(DAY, 1)}T09:30:00.000Z`, words, 'Игорь');
+  const payment = {kind: 'in', category: 'customer_payment', amount: sum, op_date: DAY} as const;
+  const known = (told: typeof first, objectId: string) =>
+    toldMoney(db, told, 'paid', {day: DAY, objectId}, {})[0]!;
+  const wrong = createCashOp(db, {...payment, object_id: hers!, note: 'Оля семь отдала'}, deps);
+  const {like, isMisplaced} = known(second, his!);
+  expect([like?.id, isMisplaced]).toEqual([wrong, true]);
+  deleteCashOp(db, wrong, deps);
+  const right = createCashOp(db, {...payment, object_id: his!, note: words}, deps);
+  expect(known(first, hers!).entered?.id).toBe(right);
 });
 
 test('a payment is found where its sum and its object were wrong', () => {

@@ -33,7 +33,7 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {receivedByObject} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
-import {allSites} from '#/ledger/output/told-site';
+import {allSites, withShortNames} from '#/ledger/output/told-site';
 import type {NamedGoods} from '#/recognition/matching';
 import {areSameGoods, namesThing} from '#/recognition/matching';
 import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
@@ -212,15 +212,16 @@ function isPaidBy(
 
 /** «Не Марина дала, а Тимур», or «за дачу, а не за офис»: where it stands is wrong. */
 function isPaidWrongly(
+  db: Database,
   {words, payer, site: called}: ToldSum,
   sites: readonly BuildingObject[],
   {object_id}: Pick<Entered, 'object_id'>,
 ): boolean {
-  const site = sites.find(({id}) => id === object_id);
+  const right = {place: called, customer: payer};
+  const there = sites.filter(({id}) => id === object_id);
   return (
-    site !== undefined &&
     /(?<!\p{L})не\s/iu.test(words) &&
-    isWrongSite(words, {place: called, customer: payer}, site)
+    withShortNames(db, there).some(site => isWrongSite(words, right, site))
   );
 }
 
@@ -353,10 +354,10 @@ export function toldMoney(
     const others =
       told === 'paid'
         ? paymentsOf(db, {...one, day: on, days: CORRECTED_WITHIN}).filter(found =>
-            isPaidWrongly(one, sites, found),
+            isPaidWrongly(db, one, sites, found),
           )
         : [];
-    const isNamedWrong = ({id}: Entered) => isWrong && others.some(other => other.id === id);
+    const isNamedWrong = ({id}: Entered) => others.some(other => other.id === id);
     const [first] = [...near, ...others]
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .filter(found => !isElsewhere(one, found))
@@ -398,7 +399,7 @@ export function toldMoney(
       other =>
         other.words !== one.words &&
         (other.was_sum === one.sum ||
-          (other.sum === one.sum && isPaidWrongly(other, sites, {object_id}))),
+          (other.sum === one.sum && isPaidWrongly(db, other, sites, {object_id}))),
     );
     if (corrections.length === 0) return undefined;
     const sought = {...one, day: namedDay(one.day, day), days: 1, isAnySum: true};
@@ -464,7 +465,7 @@ export function toldMoney(
       : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
     const known = corrects ?? like;
-    const isMisplaced = told === 'paid' && Boolean(known) && isPaidWrongly(rest, sites, known!);
+    const isMisplaced = told === 'paid' && Boolean(known) && isPaidWrongly(db, rest, sites, known!);
     const found = {entered, like, last, corrects, isMisplaced, waiting, own, crew};
     return {...rest, ...found, sum, was_sum, key, date: opensOn({...rest, sum})};
   });
