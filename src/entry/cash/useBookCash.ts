@@ -28,7 +28,7 @@ import {isPerhapsOfShop, loweredBy, namesReturn} from '#/ledger/money/returned-g
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {perhapsPaid} from '#/ledger/money/unsettled';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
-import {closePutOff} from '#/recognition/voice/corrections';
+import {closePutOff} from '#/recognition/voice/close-done';
 import {changePaid, lowerPaidPrice, paidBeyondAfter} from '#/reports/sending/price-for-all';
 import {crewReturning, takePayBack} from '#/team/owner/payouts/returned-pay';
 import type {DialogButton} from '#/ui/dialogs/app-alert';

@@ -23,11 +23,11 @@ import {changedLine} from '#/ui/kit/line-key';
 import {deleteWithUndo, flushPendingDelete, undoPendingDelete} from '#/ui/undo/pending-delete';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
+import {fixedDeps} from '../../../tests/support';
 import {postDictation} from './booking';
+import {closeDone, closePutOff} from './close-done';
 import type {ToldBefore} from './corrections';
 import {
-  closeDone,
-  closePutOff,
   correctedBesides,
   finishedTarget,
   formToCorrect,
@@ -923,14 +923,51 @@ test('a room that was measured anew stays open until each of its works has the n
   expect(totals.sort()).toEqual([['Зал', 36], ['Зал', 72], ['Кухня', 38]]); // prettier-ignore
 });
 
-test.each(['work', 'material'])('%s that was another one is done once its record has it', what => {
+test.each([
+  ['вчера не розетки, а автоматы', 5, '5'],
+  ['вчера не розетки, а автоматы', 0, '0'],
+  ['розеток вчера не было, а сегодня автоматы', 5, '0'],
+])(
+  '«%s», without a figure and %i sockets in the books, are as many: %s',
+  (transcript, was, qty) => {
+    const {db, socket, breaker, cable, tape, dictate, book} = openToldDays();
+    if (was) book(dictate('2026-03-09T10:00:00.000Z', [[socket, was]], [[cable, was]])());
+    const wrong = {is_correction: true};
+    const works: Told = [[socket, 0, wrong], [breaker, 0, {unit: 'шт'}]]; // prettier-ignore
+    const used: Told = [[cable, 0, wrong], [tape, 0, {reason: 'назвал сам'}]]; // prettier-ignore
+    const {job, start} = dictate('2026-03-10T17:00:00.000Z', works, used, {transcript})();
+    expect([start.items[1]!.qty, start.writeoffs[1]!.qty]).toEqual([qty, qty]);
+    const typed = {...start, items: changedLine(start.items, 1, {qty: '3'})};
+    storeDraft(db, job.id, typed, fixedDeps('2026-03-10T17:05:00.000Z'));
+    expect(openDictation(db, job.id)!.start.items[1]!.qty).toBe('3');
+  },
+);
+
+test('another work without a figure waits for the telling that has it', () => {
+  const {db, socket, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-05T10:00:00.000Z', [[socket, 12]], [])());
+  const first = dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [])();
+  const works: Told = [[socket, 0, {is_correction: true}], [breaker, 0]]; // prettier-ignore
+  const told = {transcript: 'вчера не розетки, а автоматы', work_date: '2026-03-09'};
+  const {job} = dictate('2026-03-10T17:00:00.000Z', works, [], told)();
+  const qty = () => openDictation(db, job.id)!.start.items[1]!.qty;
+  expect(qty()).toBe('0');
+  book(first);
+  expect(qty()).toBe('5');
+});
+
+test.each([
+  ['work', 5],
+  ['work', 0],
+  ['material', 5],
+])('%s that was another one, told as %i, is done once its record has it', (what, qty) => {
   const {db, deps, socket, breaker, cable, tape, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [[cable, 2]])());
   const {output, ...saved} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
   const isWork = what === 'work';
   const told = (wrong: string, right: string): Told => [
     [wrong, 0, {is_correction: true}],
-    [right, 5],
+    [right, qty],
   ];
   const works = isWork ? told(socket, breaker) : [];
   const {job, start} = dictate(

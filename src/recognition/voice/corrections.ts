@@ -1,28 +1,19 @@
 import type {Database} from '#/db/database';
-import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
+import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {
-  daysSince,
-  inPassing,
-  isNamedWrong,
-  kopecksToInput,
-  localNoon,
-  roundQty,
-  siteMeant,
-  totalQty,
-} from '#/domain';
-import {DAYS_APART} from '#/ledger/buying/booked-before';
-import {capturedOn, discardJob, listJobs, liveJob, namedDay} from '#/ledger/jobs/jobs';
+import {inPassing, isNamedWrong, kopecksToInput, roundQty, siteMeant, totalQty} from '#/domain';
+import type {Job} from '#/ledger/jobs/jobs';
+import {waitingDays} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/same-room';
-import {allSites, siteOfTelling, withShortNames} from '#/ledger/output/told-site';
+import {allSites, withShortNames} from '#/ledger/output/told-site';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
 import type {ToldLine, ToldSoFar} from './told-so-far';
-import {openDictation} from './dictation';
 import {atWrongPlace, isCorrected} from './put-right';
 import {
   cardOf,
@@ -35,9 +26,7 @@ import {
   toldSoFar,
 } from './told-so-far';
 import type {VoiceConfirmDraft} from './draft';
-import {isDoneElsewhere} from './draft';
-import type {ToldEntry} from './told-money';
-import {toldMoney} from './told-money';
+import {withWorks} from './followed-writeoffs';
 
 /** What a correction may speak of, and the figures that are to be there, as far as he has told them. */
 export interface ToldBefore extends ToldSoFar {
@@ -241,38 +230,44 @@ export const openCorrections = <Line extends ToldLine>(
   lines: readonly Line[],
 ): Line[] => lines.filter(line => line.corrects && !isCorrected(db, line));
 
-/**
- * Whether all that was told stands in the books by now. What is there is done, also for who leaves it without a word;
- * of what no line has, as «всё как вчера», only the user knows.
- */
-export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boolean {
-  // The record that he repeated for it has taken its place.
-  if (!liveJob(db, jobId)) return true;
-  const told = openDictation(db, jobId);
-  if (!told || !isDoneElsewhere(told.start)) return false;
-  const {job, object, result, start} = told;
-  // What was remarked beside work was read when that was booked, and stands there.
-  const isBooked = start.paidLater?.length && result.items.some(line => !line.is_correction);
-  if (result.warnings.length > 0 && !isBooked) return false;
-  const {id: objectId} = siteOfTelling(db, told, start) ?? object;
-  const at = {day: capturedOn(job), objectId, toldAt: job.created_at};
-  // Some weeks later it is the next one of the same round sum.
-  const isEntered = ({words, entered, day}: ToldEntry) =>
-    entered &&
-    start.paidLater?.includes(words) &&
-    Math.abs(daysSince(entered.date, localNoon(namedDay(day, at.day)))) < DAYS_APART;
-  const isDone =
-    openCorrections<ToldLine>(db, [...start.items, ...start.writeoffs]).length === 0 &&
-    (['paid', 'bought'] as const).every(what =>
-      toldMoney(db, result, what, at, start).every(one => one.words === '' || isEntered(one)),
-    );
-  if (isDone) discardJob(db, jobId, deps);
-  return isDone;
+/** Told of the same object, and perhaps not even read. Of what only a payment is left, all else is booked. */
+export const daysBefore = (db: Database, {job, object}: Dictation): Job[] =>
+  waitingDays(db, object.id).filter(one => one.created_at < job.created_at && !leftToEnter(one));
+
+/** But «обоев не было, а сегодня грунтовал» tells of two days. */
+const NOT_THIS_BUT_THAT = /(?<!\p{L})не\s(?!был)[^.]*\sа\s/iu;
+
+/** «Не покраска, а шпаклёвка»: as much of it as the record has of the other, for as long as he types nothing else. */
+export function asMuchAsWrong(db: Database, dictation: Dictation): VoiceConfirmDraft {
+  const {start, object, result} = dictation;
+  if (!NOT_THIS_BUT_THAT.test(result.transcript)) return start;
+  const right = <Line extends ToldLine>(lines: readonly Line[]): readonly Line[] => {
+    const [wrong, ...others] = openCorrections(db, lines);
+    if (!wrong || others.length > 0 || !isOther(wrong)) return lines;
+    const {clear} = toldBefore(db, dictation, wrong);
+    // What waits may be what he means.
+    const isSure = clear?.isNear || daysBefore(db, dictation).length === 0;
+    const told = isSure && clear?.object_id === object.id ? clear.qty : 0;
+    return lines.map(line => {
+      const isOpen = correctedQty(line) === 0 || line.qty === line.follows?.qty;
+      const isRight = line.include && cardOf(line) && !line.normOf && !line.isFurther;
+      if (!isRight || !isOpen) return line;
+      const unit = unitOf(db, line);
+      const qty = qtyToInput(unit === unitOf(db, wrong) ? told : 0);
+      return {...line, unit, qty, follows: {qty}, asSaid: `вместо «${wrong.said}»`};
+    });
+  };
+  const writeoffs = right(start.writeoffs);
+  return withWorks(db, {...start, writeoffs}, right(start.items), object.id);
 }
 
-/** Whoever put a payment off may enter it without looking at what he told of it. */
-export function closePutOff(db: Database, deps: ServiceDeps): void {
-  for (const job of listJobs(db, ['done'])) {
-    if (leftToEnter(job)) closeDone(db, job.id, deps);
-  }
-}
+/** Neither its figure was wrong nor its room or day. */
+const isOther = (line: ToldLine): boolean =>
+  Boolean(cardOf(line)) &&
+  !(line.corrects?.room ?? line.corrects?.day ?? line.spoken) &&
+  correctedQty(line) === 0;
+
+const unitOf = (db: Database, {work_match, material_id}: ToldLine): string | undefined =>
+  work_match
+    ? objectWorksByIds(db, [work_match])[0]?.unit
+    : findRow(db, materials, material_id ?? '')?.unit;

@@ -24,6 +24,7 @@ import {missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {boughtPack} from '#/recognition/bought-pack';
 import {cardMeant} from '#/recognition/matching';
+import {asMuchAsWrong} from './corrections';
 import type {VoiceConfirmDraft, VoiceWriteoffLine} from './draft';
 import {atPricesNow, isConfirmDraft, recognisedDraft} from './draft';
 import {withUsual, withWorks} from './followed-writeoffs';
@@ -48,7 +49,9 @@ export interface Dictation {
 /** Null when there is nothing to confirm. A job that was booked opens too, and is refused later. */
 export function openDictation(db: Database, jobId: string): Dictation | null {
   const told = readDictation(db, jobId);
-  return told && {...told, start: asRecorded(db, told)};
+  if (!told) return null;
+  const recorded = {...told, start: asRecorded(db, told)};
+  return {...recorded, start: asMuchAsWrong(db, recorded)};
 }
 
 function readDictation(db: Database, jobId: string): Dictation | null {

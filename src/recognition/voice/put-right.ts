@@ -36,7 +36,8 @@ export function withoutPutRight(db: Database, draft: VoiceConfirmDraft): VoiceCo
   const before = new Set(bookedIn(db, records).map(({card}) => card));
   const added = bookedIn(db, standing(db, 'output', records)).filter(({card}) => !before.has(card));
   const asBooked = <Line extends VoiceLine>(line: Line, meant: string | null): Line => {
-    const isThere = added.some(({card, qty}) => card === meant && qty === readQty(line.qty).value);
+    const told = readQty(line.qty).value || null;
+    const isThere = added.some(({card, qty}) => card === meant && qty === (told ?? qty));
     return line.include && isThere ? {...line, include: false, isRecorded: true} : line;
   };
   const items = draft.items.map(line => asBooked(line, line.work_match));

@@ -1,13 +1,12 @@
 import type {Database} from '#/db/database';
 import type {Job} from '#/ledger/jobs/jobs';
-import {capturedOn, jobContext, jobDraft, jobResult, waitingDays} from '#/ledger/jobs/jobs';
+import {capturedOn, jobContext, jobDraft, jobResult} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
-import {leftToEnter} from '#/ledger/output/draft-pool';
 import {listOutputs} from '#/ledger/output/outputs';
 import type {NamedGoods} from '#/recognition/matching';
 import {areSameGoods} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
-import {openCorrections} from './corrections';
+import {daysBefore, openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
 import {openDictation, waitingBefore} from './dictation';
@@ -71,10 +70,6 @@ function mayHold(db: Database, job: Job, line: ToldLine): boolean {
     ? lines.some(({card}) => !card || cards.includes(card))
     : lines.some(({card, qty}) => qty === figure && cards.includes(card ?? ''));
 }
-
-/** Told of the same object, and perhaps not even read. Of what only a payment is left, all else is booked. */
-const daysBefore = (db: Database, {job, object}: Dictation): Job[] =>
-  waitingDays(db, object.id).filter(one => one.created_at < job.created_at && !leftToEnter(one));
 
 /** «Всё как вчера, только без ниши»: what his last day there has, to be repeated once all of it is booked. */
 export function meantAgain(db: Database, dictation: Dictation) {
