@@ -377,11 +377,15 @@ type SentForm = Pick<
 >;
 
 /** Whether the customer was sent a version that asks for something else, and has agreed to no other since. */
-export function holdsEarlierVersion(
-  {format, edited_at, accepted_at, link_id}: SentForm,
+export const holdsEarlierVersion = (report: SentForm, payment?: ReportPayment | null): boolean =>
+  report.format !== 'verbal' && knowsEarlierVersion(report, payment);
+
+/** The same also where he was only told of it. */
+export function knowsEarlierVersion(
+  {edited_at, accepted_at, link_id}: Omit<SentForm, 'format'>,
   payment?: ReportPayment | null,
 ): boolean {
-  if (payment?.status === 'draft' || format === 'verbal') return false;
+  if (payment?.status === 'draft') return false;
   if (payment && isAllButPaid(payment) && !payment.isUnanswered) return false;
   if (edited_at === null) return payment?.asked !== undefined;
   // A link goes on showing what it was made for.

@@ -15,7 +15,7 @@ import {reportSplitZones} from '#/reports/records/records';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
-import {introText, isDraft, reportPeriod} from '#/reports/session/transitions';
+import {introText, reportPeriod} from '#/reports/session/transitions';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -80,11 +80,8 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
     () => reportSurroundings(db, head, period, hasRoomPrice),
     [db, head, period, hasRoomPrice],
   );
-  const isOpen = isDraft(session);
-  // What was forgotten the first time can still go into a new version.
-  const mayGrow = isOpen || around.change !== null;
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
-  const {unbilled, rooms} = useUnbilled(desk, {objectId, period, mayGrow, around});
+  const {unbilled, rooms} = useUnbilled(desk, {objectId, period, around});
   const panels = usePanels(resetKey);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});

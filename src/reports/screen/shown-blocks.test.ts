@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {setSetting} from '#/db/settings';
-import {extraLine, factLines, overrideLinePrice} from '#/domain';
+import {extraLine, factLines, inRoom, overrideLinePrice} from '#/domain';
 import type {Template} from '#/reports/blanks/templates';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import {getReportModel} from '#/reports/lines/period-model';
@@ -381,6 +381,22 @@ test('the contents say what differs from the books and what to look at', () => {
       {text: 'Мало кабеля', warning: true},
     ],
   });
+});
+
+test.each<[string, Partial<Report>, boolean]>([
+  ['that has gone out', {}, false],
+  [
+    'saved by the books, with its new version yet to go out',
+    {edited_at: `${TODAY}T08:00:00Z`},
+    true,
+  ],
+])('a price for a room beside its work is doubted on a bill %s', (_, edited, isDoubted) => {
+  const [socket] = factLines([{name: 'Розетка', unit: 'шт', qty: 2, price: 100_00, zone: 'Кухня'}]);
+  const price = inRoom(extraLine('Кухня под ключ', 'усл', 1, 900_00), 'Кухня');
+  const changes = {lines: [socket!, price].map((line, uid) => ({...line, uid}))};
+  const {contents} = viewOf({head: {...SENT, ...edited}, around: paid('sent', 0), changes});
+  const doubts = contents!.notes.filter(({text}) => text.startsWith('Строка «Кухня под ключ»'));
+  expect(doubts).toHaveLength(isDoubted ? 1 : 0);
 });
 
 test.each<[string, number, number, string | null]>([

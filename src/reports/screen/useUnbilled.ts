@@ -35,6 +35,7 @@ import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/w
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
 import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
+import {mayGrow} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -45,8 +46,6 @@ import type {Unbilled} from './LyingCard';
 interface ReportDays {
   objectId: string;
   period: Period | null;
-  /** What was forgotten the first time can still go into a new version. */
-  mayGrow: boolean;
   around: ReportSurroundings;
 }
 
@@ -65,7 +64,7 @@ const leftWithPromises = (db: Database, objectId: string, period: Period) =>
   withPromises(db, objectId, leftOutBefore(db, objectId, period));
 
 /** What the customer may still be charged for, each with the way to it. */
-export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around}: ReportDays) {
+export function useUnbilled(desk: ReportDesk, {objectId, period, around}: ReportDays) {
   const db = useWorkspaceDb();
   const session = desk.session();
   const {lines} = session;
@@ -74,7 +73,8 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around
   const paid = isOpen ? session.paid : 0;
 
   const open = {objectId, period: isOpen ? period : null};
-  const lying = useOfDays(lyingMaterial, {objectId, period: mayGrow ? period : null});
+  const isGrowing = session.head !== null && mayGrow(session.head, around);
+  const lying = useOfDays(lyingMaterial, {objectId, period: isGrowing ? period : null});
   const unbilled = lying.map(({text, way}): Unbilled => {
     return {text, label: way.label, onPress: () => router.push(way.route)};
   });
@@ -160,7 +160,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, mayGrow, around
   }
 
   // A customer refuses a room when he has read the bill.
-  const isChanging = mayGrow || session.dirty;
+  const isChanging = isGrowing || session.dirty;
   for (const {text, works, record} of isChanging ? besidePrices(lines, others) : []) {
     const takeOut = () => {
       attempt(() => takeAsInPrice(db, session.head!.id, works, seedDeps));

@@ -8,11 +8,12 @@ import {getReportModel} from '#/reports/lines/period-model';
 import {objectMarkup, setObjectMarkup} from '#/ledger/bills/markup';
 import {createCashOp} from '#/ledger/money/cash';
 import {createReport, getReportHead} from '#/reports/records/records';
-import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
+import type {ReportFormat} from '#/reports/sending/sent-reports';
+import {sendAndAccept, sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {quietScreen} from '../../../tests/books/report-screen';
 import type {ReportDesk} from './task-runner';
-import {openReportDesk} from './task-runner';
+import {mayGrow, openReportDesk, reportSurroundings} from './task-runner';
 import {billedModel, introText, unnamedPayment} from './transitions';
 
 beforeEach(() => {
@@ -222,6 +223,34 @@ describe('a sent report', () => {
     expect(screen.leave).toHaveBeenCalledTimes(2);
     expect(getReportHead(db, id)).toMatchObject({total_billed: 1_400_00});
   });
+
+  it.each<[string, ReportFormat, typeof sendAndAccept]>([
+    ['a file', 'pdf', sendReport],
+    ['a word', 'verbal', sendAndAccept],
+  ])(
+    'given as %s may grow once the books change, until its new version is out',
+    (_, format, give) => {
+      const {desk, db, id, deps, priced, work} = open();
+      const send = () => {
+        give(db, id, {period: PERIOD, lines: billedLines(desk.session()), format}, deps);
+        desk.tell({type: 'saved', as: desk.session()});
+      };
+      const state = () => {
+        const head = getReportHead(db, id)!;
+        const around = reportSurroundings(db, head, PERIOD);
+        return {isChanged: around.change !== null, grows: mayGrow(head, around)};
+      };
+      send();
+      expect(state()).toEqual({isChanged: false, grows: false});
+      work(priced('Лампа', 100_00), 1, '2026-04-02');
+      desk.reload();
+      expect(state()).toEqual({isChanged: true, grows: true});
+      desk.tell({type: 'editsKept'});
+      expect(state()).toEqual({isChanged: false, grows: true});
+      send();
+      expect(state()).toEqual({isChanged: false, grows: false});
+    },
+  );
 
   it('says whether the customer is to get another bill when it is left', () => {
     const {desk, db, id, priced, work, screen, send} = open();

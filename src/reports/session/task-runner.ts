@@ -5,7 +5,7 @@ import type {Money, Period, ReportLine} from '#/domain';
 import {localDay, messageOf, placeKey, reportTotals} from '#/domain';
 import {Listeners} from '#/domain/waiting/listeners';
 import type {ReportPayment} from '#/ledger/bills/billing';
-import {reportPayments} from '#/ledger/bills/billing';
+import {knowsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {alreadyPaid} from '#/reports/editor/extras';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import type {UnsavedEdits} from '#/reports/lines/edited-lines';
@@ -257,6 +257,10 @@ export interface ReportSurroundings {
   /** Works that the user has taken out as a part of a price. */
   inPrices: readonly string[];
 }
+
+/** What was forgotten the first time can still go into a version that the customer has yet to get. */
+export const mayGrow = (head: Report, {change, payment}: ReportSurroundings): boolean =>
+  !head.sent_at || change !== null || knowsEarlierVersion(head, payment);
 
 export function reportSurroundings(
   db: Database,
