@@ -213,4 +213,18 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await button(owner, 'Материал у бригады').click();
     await expectShown(owner, 'передано 45 · списано 12 · возвращено 28 · у бригады 5 м');
   });
+
+  await test.step('what he has used without a word is taken back and written off', async () => {
+    await openHouse(worker);
+    await button(worker, 'Материал от заказчика').click();
+    await button(worker, 'Получил всё').click();
+    await expectMetres(83, 705, 5, 5);
+    await button(owner, 'Забрать остаток').click();
+    await answer(owner, 'что-то израсходовала и не списала', 'Забрать и списать');
+    await expectShown(owner, 'Кабель: 105 м');
+    await owner.getByLabel('Количество, м').fill('3');
+    await button(owner, 'Списать').click();
+    await comesToShow(worker, /лежит 0\sм$/);
+    await expectMetres(83, 702, 0, 0);
+  });
 });

@@ -18,6 +18,7 @@ import {useRemarks} from '#/widgets/forms/useRemarks';
 import {
   balanceLine,
   cancelTitle,
+  isPerhapsUsed,
   otherWarehouse,
   returnText,
   serverLine,
@@ -109,11 +110,20 @@ function BalanceCard({model, line}: {model: CrewMaterial; line: GivenSummaryLine
   const {team, pressed, balances} = model;
   const {name, object_id, balance} = line;
   const held = model.summary.filter(other => other.object_id === object_id && other.balance > 0);
-  const takeBack = () =>
-    appAlert('Забрать всё с объекта?', takeBackText(held, balances), [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Забрать', onPress: () => model.takeBack(object_id)},
-    ]);
+  const takeBack = () => {
+    const mayBeUsed = isPerhapsUsed(team.w.db, held);
+    const used = 'Если бригада что-то израсходовала и не списала, нажмите «Забрать и списать».';
+    const writeOff = () => model.takeBack(object_id, {isUsed: true});
+    appAlert(
+      'Забрать всё с объекта?',
+      [takeBackText(held, balances), ...(mayBeUsed ? [used] : [])].join('\n'),
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {text: 'Забрать', onPress: () => model.takeBack(object_id)},
+        ...(mayBeUsed ? [{text: 'Забрать и списать', onPress: writeOff}] : []),
+      ],
+    );
+  };
   return (
     <Card>
       <Body bold>{`${name} · ${team.objectName(object_id)}`}</Body>

@@ -4,6 +4,7 @@ import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
 import {getObject} from '#/ledger/objects/objects';
+import {isAskedAfter} from '#/ledger/stock/lying-stock';
 import type {GivenRow} from '#/server/formats/team/handovers';
 import {isReturnedHere, staysOnObject, wasGivenHere} from '#/team/owner/handovers/booking';
 import type {Handover, HandoverRow} from '#/team/owner/handovers/handover-rows';
@@ -75,10 +76,14 @@ export function takeBackText(
     .join('\n');
 }
 
+/** Whether the owner may have to write some of it off himself. */
+export const isPerhapsUsed = (db: Database, held: readonly GivenSummaryLine[]): boolean =>
+  held.some(({own, object_id}) => own > 0 && isAskedAfter(db, object_id));
+
 /** Why nothing of what stands at the crew can be taken back from the object. */
 export function nothingToTake(rows: readonly GivenRow[] | null, object: string): string {
   if (rows?.some(row => row.object_id === object && row.in_transit > 0)) {
-    return `Забирать нечего: бригада ещё не приняла материал. Нажмите «${CANCEL}» внизу.`;
+    return `Забирать нечего: бригада ещё не приняла материал. Нажмите «${CANCEL}» внизу, а что уже израсходовано, спишите сами.`;
   }
   const isWrittenOff = rows?.some(row => row.object_id === object && row.written_pending > 0);
   return isWrittenOff

@@ -1,3 +1,4 @@
+import {router} from 'expo-router';
 import {useCallback, useEffect, useState} from 'react';
 import {useOwnerTeam} from '#/crews/useOwnerTeam';
 import {seedDeps} from '#/db/app-db';
@@ -15,6 +16,7 @@ import {decideReturn, takeBackRemainder} from '#/team/owner/handovers/returns';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useInFront} from '#/ui/navigation/useInFront';
 import {nothingToTake, readCrewMaterial} from './crew-material';
 
 export type CrewMaterial = ReturnType<typeof useCrewMaterial>;
@@ -30,6 +32,7 @@ export function useCrewMaterial(id: string) {
   const {db, account} = w;
   const [local] = useDbQuery(() => readCrewMaterial(db, id), [db, id]);
   const [balances, setBalances] = useState<GivenRow[] | null>(null);
+  const isInFront = useInFront();
   const [pressed, setPressed] = useState<string | null>(null);
 
   // No task of the team, or a press during a slow load would be dropped; it waits at the gate instead.
@@ -83,10 +86,18 @@ export function useCrewMaterial(id: string) {
         space => decideReturn(db, api(), space, back, false, seedDeps, reason),
         done,
       ),
-    takeBack: (object: string) =>
-      act(`take:${object}`, async space => {
-        const lines = await takeBackRemainder(db, api(), space, id, object, seedDeps);
-        if (lines === 0) throw new DomainError(nothingToTake(balances, object));
-      }),
+    takeBack: (object: string, how = {isUsed: false}) =>
+      act(
+        `take:${object}`,
+        async space => {
+          const lines = await takeBackRemainder(db, api(), space, id, object, seedDeps, how);
+          if (lines === 0) throw new DomainError(nothingToTake(balances, object));
+        },
+        () => {
+          if (how.isUsed && isInFront()) {
+            router.push({pathname: '/writeoff/new', params: {lying: object}});
+          }
+        },
+      ),
   };
 }

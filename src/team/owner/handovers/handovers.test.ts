@@ -175,6 +175,23 @@ test('the owner is led to what a crew has used without a word, and can then writ
   expect(told()).toEqual([]);
 });
 
+test('what a crew has used without a word stays on the object for the owner to write off', async () => {
+  const world = await handingOver();
+  const {owner, received, member, space, cable, house} = world;
+  const {db, deps} = owner;
+  await received(30);
+  createManualWriteoff(db, {material_id: cable, qty: 75, object_id: house}, deps);
+  deps.at('2026-03-11T09:00:00.000Z');
+  await takeBackRemainder(db, owner.team, space, member.id, house, deps, {isUsed: true});
+  expect(world.metres()).toEqual([0, 25, 0, 30]);
+  const [asked, ...others] = lyingMaterial(db, house, {from: '2026-03-01', to: '2026-03-31'});
+  expect(asked).toMatchObject({way: {label: 'Списать израсходованное'}});
+  expect(others).toEqual([]);
+  await world.bothPass();
+  expect(world.metres()).toEqual([0, 25, 0, 0]);
+  expectPlacesMatchCards(db);
+});
+
 test.each<['own' | 'customer', string, (world: HandingOver, id: string) => unknown, object[]]>([
   ['own', 'taken back', takeBack, [{own: 82}, {own: 0}]],
   ['own', 'never sent', cancel, [{own: 0}, {own: 82}]],

@@ -7,6 +7,10 @@ import {teamHandovers} from '#/db/schema/team';
 import type {MaterialQty} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
 import {saveFormerCrews} from '#/ledger/crews/former-crews';
+import {givenRowsOf} from '#/ledger/crews/reserve';
+import {createMove, getMove} from '#/ledger/stock/moves';
+import {freeOwn} from '#/ledger/stock/places';
+import type {OwnerHandover} from '#/server/formats/team/handovers';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {uuid5} from '#/sync/name-ids';
 import {errorText, failureReason} from '#/sync/pass/failures';
@@ -37,7 +41,7 @@ export async function decideReturn(
 
 /**
  * Takes back all that the crew holds on the object by the server's count, also what the same person was given as
- * another crew; gives the number of lines.
+ * another crew; gives the number of lines. Where some `isUsed`, all of it stays on the object to be written off there.
  */
 export async function takeBackRemainder(
   db: Database,
@@ -46,6 +50,7 @@ export async function takeBackRemainder(
   member: string,
   object_id: string,
   deps: ServiceDeps,
+  {isUsed = false} = {},
 ): Promise<number> {
   await syncHandovers(db, api, space, deps);
   // He may have joined again since this device last heard, and used some as another crew.
@@ -53,7 +58,7 @@ export async function takeBackRemainder(
   const held = await givenToPerson(db, api, space, member, object_id);
   const shares = held.filter(row => row.object_id === object_id).flatMap(sharesOf);
   for (const [crew, lines] of groupBy(shares, share => share.member_id)) {
-    await takeBack(db, api, space, crew, object_id, lines, deps);
+    await takeBack(db, api, space, {member: crew, object_id, shares: lines, isUsed}, deps);
   }
   return shares.length;
 }
@@ -69,13 +74,18 @@ function sharesOf({material_id, balance, crews}: PersonsRow) {
   });
 }
 
+interface TakenBack {
+  member: string;
+  object_id: string;
+  shares: readonly MaterialQty[];
+  isUsed: boolean;
+}
+
 async function takeBack(
   db: Database,
   api: Pick<TeamApi, 'takeBack'>,
   space: string,
-  member: string,
-  object_id: string,
-  shares: readonly MaterialQty[],
+  {member, object_id, shares, isUsed}: TakenBack,
   deps: ServiceDeps,
 ): Promise<void> {
   const lines = shares
@@ -86,13 +96,31 @@ async function takeBack(
   const id = uuid5(space, `take-back:${member}:${object_id}:${booked}:${JSON.stringify(lines)}`);
   const answer = await api.takeBack(space, member, {id, object_id, note: 'Забрал остаток', lines});
   try {
-    immediately(db, tx => applyServerHandover(tx, answer, space, deps));
+    immediately(db, tx => {
+      applyServerHandover(tx, answer, space, deps);
+      if (isUsed) carryToObject(tx, answer, deps);
+    });
   } catch (error) {
     const refusal = new DomainError(
       `Принят сервером, будет проведён при сверке: ${failureReason(error)}`,
     );
     immediately(db, tx => noteFailedMerge(tx, answer, space, errorText(refusal), deps.now()));
     throw refusal;
+  }
+}
+
+/** Only what the return has brought to this device's warehouse, but for what was taken from there meanwhile. */
+function carryToObject(
+  tx: Database,
+  {id, object_id: to_object_id}: Pick<OwnerHandover, 'id' | 'object_id'>,
+  deps: ServiceDeps,
+): void {
+  for (const {move_id} of givenRowsOf(tx, id, 'return')) {
+    const back = move_id && getMove(tx, move_id);
+    if (!back) continue;
+    const {material_id, move_date} = back;
+    const qty = Math.min(back.qty, freeOwn(tx, material_id, null));
+    if (qty > 0) createMove(tx, {material_id, to_object_id, qty, move_date}, deps);
   }
 }
 
