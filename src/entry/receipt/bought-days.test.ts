@@ -1,4 +1,6 @@
 import {expect, test} from 'vitest';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {bookedBefore} from '#/ledger/buying/booked-before';
 import {addReadJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -315,6 +317,80 @@ test.each<[string, told: object, line: object, is: object]>([
   },
 );
 
+test.each<[string, told: object, line: object, right: string]>([
+  ['«не по 1200, а по 1100»', {was_sum: 1200_00}, {price: 1100_00}, '03-02 8 × 1100'],
+  ['with no price of one', {was_sum: 1200_00}, {amount: 1100_00}, '03-02 8 × 1100'],
+  ['as that of one roll', {was_sum: 1200_00}, {amount: 1100_00, qty: 1}, '03-02 8 × 1100'],
+  ['as price and sum', {was_sum: 1200_00, sum: 1100_00}, {price: 1100_00, amount: 1100_00, qty: 1}, '03-02 8 × 1100'], // prettier-ignore
+  ['«по 1100 брал»', {}, {price: 1100_00}, '03-05 2 × 1100'],
+  ['«по 1100 рулон»', {}, {price: 1100_00, qty: 1}, '03-05 2 × 1100'],
+  ['«был один, по 900»', {}, {price: 900_00, qty: 1}, '03-05 1 × 900'],
+  ['«не за 9600, а за 9200»', {was_sum: 9600_00}, {amount: 9200_00}, '03-02 8 × 1150'],
+  ['with the sum as a price, too', {was_sum: 9600_00, sum: 9200_00}, {price: 9200_00, amount: 9200_00}, '03-02 8 × 1150'], // prettier-ignore
+  ['with the sum of all', {was_sum: 1200_00, sum: 8800_00}, {price: 1100_00, amount: 8800_00}, '03-02 8 × 1100'], // prettier-ignore
+  ['with one for all', {was_sum: 9600_00}, {amount: 9200_00, qty: 1}, '03-02 8 × 1150'],
+  ['«за 1700 брал»', {}, {amount: 1700_00}, '03-05 2 × 850'],
+])('a corrected price finds its purchase, and is that of one: %s', (_, told, line, right) => {
+  const {db, deps, material, object, buy} = openBooks();
+  const [flat, paper] = [object('Ленина 12'), material({name: 'Обои', unit: 'шт'})];
+  buy(paper, 8, 1200_00, flat, {doc_date: '2026-03-02'});
+  buy(paper, 2, 900_00, flat, {doc_date: '2026-03-05'});
+  const said = {name: 'Обои', material_match: paper, qty: 0, unit: 'рулон', amount: 0, ...line};
+  const found = corrected(db, deps, flat, {...told, items: [{...said, is_correction: true}]}, 'шт');
+  expect(`${found?.day.slice(5)} ${found?.is} × ${found!.priced / 100}`).toBe(right);
+});
+
+test.each<[string, was: string, told: object, line: object]>([
+  ['«по 4500 банка»', '0', {}, {price: 4500_00}],
+  ['«по 4500 за одну»', '0', {}, {price: 4500_00, qty: 1}],
+  ['«за 13 500»', '0', {}, {amount: 13_500_00}],
+  ['«не по 5400, а по 4500»', '600', {was_sum: 5400_00}, {price: 4500_00}],
+  ['«не по 5400, а по 4500», as a sum', '600', {was_sum: 5400_00}, {amount: 4500_00}],
+  ['«литр не по 600, а по 500»', '600', {was_sum: 600_00}, {price: 500_00, unit: 'л'}],
+  ['«литр по 500»', '600', {}, {price: 500_00, unit: 'л'}],
+  ['«по 500», without a unit', '600', {}, {price: 500_00, unit: ''}],
+])('the price of a can that is told later, %s, is counted by the litre', (_, was, told, line) => {
+  const {db, deps, object, material} = openBooks();
+  const [flat, paint] = [object('Ленина 12'), material({name: 'Краска', unit: 'л'})];
+  const cans = {name: 'Краска 9 л', material_match: paint, qty: 3, unit: 'банка', price: null};
+  const paper = {...RECEIPT_JOB, object_id: flat};
+  const read = {...RECEIPT, items: [receiptItem(cans)]};
+  const note = addReadJob(db, {created_at: deps.now()}, paper, read, deps);
+  const {fields} = openForm(readReceipt(db, openJobReceipt(note)!), DAY)!;
+  const lines = fields.lines.map(one => ({...one, price: was}));
+  postJobReceipt(db, note.id, receiptInput({...fields, lines, docDate: DAY}, 'document'), deps);
+  const said = {name: 'Краска', material_match: paint, qty: 0, unit: 'банка', amount: 0, ...line};
+  const found = corrected(db, deps, flat, {...told, items: [{...said, is_correction: true}]}, 'л');
+  expect(found).toMatchObject({was: 27, is: 27, priced: 500_00, isOpen: false});
+});
+
+test.each([
+  [{price: 4500_00}, true],
+  [{price: 4500_00, qty: 1}, true],
+  [{amount: 13_500_00}, false],
+])(
+  'the price of a can of which nobody knows what it holds is none of a litre: %j',
+  (line, isOpen) => {
+    const {db, deps, object, material, buy} = openBooks();
+    const [flat, paint] = [object('Ленина 12'), material({name: 'Краска', unit: 'л'})];
+    buy(paint, 27, 600_00, flat, {doc_date: DAY});
+    const said = {name: 'Краска', material_match: paint, qty: 0, unit: 'банка', amount: 0, ...line};
+    const found = corrected(db, deps, flat, {items: [{...said, is_correction: true}]}, 'л');
+    expect(found).toMatchObject({is: 27, priced: isOpen ? 600_00 : 500_00, isOpen});
+  },
+);
+
+/** What a correction that was told beside the work on the object comes to. */
+function corrected(db: Database, deps: ServiceDeps, object_id: string, told: object, unit: string) {
+  const bought = [{words: 'было не столько', ...told}];
+  const answer = VoiceOutputResultSchema.parse({...NOTHING, writeoffs: [], bought});
+  const [entry] = toldMoney(db, answer, 'bought', {day: DAY, objectId: object_id}, {});
+  const said = {created_at: deps.now(), result_json: null};
+  const opened = openJobReceipt(boughtApart(db, said, entry!, {object_id, date: DAY}, deps))!;
+  const [line] = openForm(readReceipt(db, opened), opened.day)!.fields.lines;
+  return correctionOf(db, line!, unit, opened.day);
+}
+
 test('what was bought for two objects in one breath is a purchase for each', () => {
   const {db, deps, object} = openBooks();
   const [flat, dacha] = ['Лесная 12, кв. 5', 'Дача'].map(name => object(name));
@@ -338,7 +414,11 @@ const NOTHING = {transcript: '', items: [], buys: [], warnings: []};
 test('new paint that was bought by the bucket and used by the litre is counted in litres', () => {
   const {db, deps, object} = openBooks();
   const paint = {material_match: null, qty: 1, unit: 'ведро', amount: 2800_00};
-  const items = ['Потолочная краска', 'Краска 3 л', 'Лак'].map(name => ({...paint, name}));
+  const brushes = {name: 'Кисть', material_match: null, unit: 'шт', amount: 0};
+  const items = [
+    ...['Потолочная краска', 'Краска 3 л', 'Лак'].map(name => ({...paint, name})),
+    {...brushes, qty: 2, price: 150_00},
+  ];
   const used = {material_name: 'Краска потолочная', material_match: null, qty: 4, unit: 'литра'};
   const result_json = JSON.stringify({...NOTHING, writeoffs: [{...used, reason: 'назван'}]});
   const day = {object_id: object(), date: '2026-03-10'};
@@ -351,6 +431,7 @@ test('new paint that was bought by the bucket and used by the litre is counted i
     ['л', '0', ''],
     ['л', '3', '933,33'],
     ['шт', '1', '2800'],
+    ['шт', '2', '150'],
   ]);
   expect(recounted(lines[0]!, '9', 'л').price).toBe('311,11');
 });

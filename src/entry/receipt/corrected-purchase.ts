@@ -19,6 +19,7 @@ import type {PlaceId} from '#/ledger/stock/places';
 import {samePlace} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
 import {boughtBefore} from '#/recognition/voice/told-earlier';
+import {correctsPriceOnly} from '#/recognition/voice/told-for-all';
 import {changedLine} from '#/ui/kit/line-key';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import {isBeingDeleted} from '#/ui/undo/pending-delete';
@@ -139,9 +140,34 @@ export const hasPart = (db: Database, line: ReceiptLine, day: string): boolean =
   Boolean(boughtFirst(db, line)) ||
   purchasesWith(db, line.target).some(one => one.day === day && one.place === line.corrects?.place);
 
+const packsOf = ({qty, perPack}: ReceiptLine): Quantity =>
+  roundQty((readQty(qty).value ?? 0) / (perPack ?? 1));
+
+/** «Не по тысяче двести» or «не за девять шестьсот»: whether one of that purchase cost so much, or all of it. */
+function oldSumIsOf({corrects, perPack}: ReceiptLine, {was, price}: Bought): 'one' | 'all' | null {
+  const costOne = (qty: Quantity) => nearestKopeck((corrects?.wasSum ?? 0) / qty) === price;
+  if (!corrects?.wasSum) return null;
+  if (costOne(perPack ?? 1)) return 'one';
+  return costOne(was) ? 'all' : null;
+}
+
+/** What one is to cost. A sum without a number is that of all, unless the old one was a price. */
+function toldPrice(line: ReceiptLine, isCounted: boolean, found: Bought): Money {
+  const {amount, perPack, corrects} = line;
+  const price = readAmount(line.price).value ?? 0;
+  const old = oldSumIsOf(line, found);
+  const packs = packsOf(line);
+  const isOfAll = old === 'all' && (packs === 0 || (packs === 1 && !corrects?.was));
+  if (amount > 0 && (isOfAll || (packs === 0 && price === 0))) {
+    return nearestKopeck(amount / (old === 'one' ? (perPack ?? 1) : found.was));
+  }
+  // That of a can of which nobody knows what it holds is none of a litre.
+  return isCounted || old === 'one' ? price : 0;
+}
+
 /**
- * Of several purchases it means the last with the quantity he names, for the object that he names if one was. Its figures
- * are filled in where the old one stands there, or where so much can have gone back.
+ * Of several purchases it means the last with the old quantity or price that he names, for the object that he names if
+ * one was. Its figures are filled in where the old one stands there, or where so much can have gone back.
  */
 export function correctionOf(
   db: Database,
@@ -172,28 +198,31 @@ export function correctionOf(
   const old = was && isCounted ? roundQty(was * (line.perPack ?? 1)) : null;
   const isMeant = (one: Bought) => (isReturn ? one.was >= qty : one.was === old);
   const isThere = (one: Bought) => !place || one.place === place;
+  // Another customer's cost the same.
+  const hadPrice = (one: Bought) => isThere(one) && oldSumIsOf(line, one) !== null;
   const signs = [
     (one: Bought) => isMeant(one) && isWrong(one),
     isWrong,
     (one: Bought) => isMeant(one) && isThere(one),
     isMeant,
+    hadPrice,
     isThere,
     () => true,
   ];
   const until = known.filter(one => one.day <= day);
   const found = signs.flatMap(sign => until.find(sign) ?? [])[0];
   if (!found) return null;
-  const sum = line.paid && qty === 0 ? nearestKopeck(line.paid / found.was) : 0;
-  const price = isReturn ? 0 : said || sum;
+  const price = isReturn ? 0 : toldPrice(line, isCounted, found);
   // «Пены два баллона я не брал» is told without a figure, as are «кабель был по девяносто» and «не Вере, а Тамаре».
   const isNone = isMeant(found) && (!found.place || isThere(found));
-  const isTold = qty > 0 || (!isReturn && price === 0 && isNone);
+  const isPriceOnly = correctsPriceOnly({qty: packsOf(line), was, price}, found.price);
+  const isTold = (qty > 0 && !isPriceOnly) || (!isReturn && price === 0 && isNone);
   // Without the old figure the new one may be that of several, and another customer's may have been right.
   const ofDay = until.filter(one => one.day === found.day && isThere(one));
   const isOnly = ofDay.length === 1 && ofDay[0] === found;
   const isKnown = isMeant(found) || (!was && !isReturn && isOnly);
   const hasFigure = isKnown && isTold && isCounted;
-  const isPriced = isKnown && price > 0;
+  const isPriced = (isKnown || hadPrice(found)) && price > 0;
   const is = isReturn ? roundQty(found.was - qty) : qty;
   return {
     ...found,

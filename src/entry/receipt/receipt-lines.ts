@@ -69,6 +69,8 @@ export interface ReceiptLine {
   corrects?: {
     /** What stood there, as he says. */
     was?: Quantity | null;
+    /** What one or all of it cost, as he says. */
+    wasSum?: Money | null;
     /** So much went back to the shop. */
     isReturn?: boolean;
     /** Where he says that it went. */
@@ -156,7 +158,9 @@ export function receiptLines(
       consumable: false,
       perPack: isPackage ? qty : null,
       packs: '1',
-      ...(item.is_correction && {corrects: {was: item.was_qty ?? null}}),
+      ...(item.is_correction && {
+        corrects: {was: item.was_qty ?? null, ...(item.was_sum && {wasSum: item.was_sum})},
+      }),
     };
     const known = targetOf(item.material_match, name, [item.unit, written.unit, units.unit]);
     const card = materials.find(({id}) => id === known);

@@ -73,6 +73,8 @@ const BoughtLineSchema = z.object({
   material_match: Read.match,
   qty: Read.qty,
   unit: Read.text,
+  /** «По тысяче сто», of one; older answers have none. */
+  price: Read.moneyOrNone.optional(),
   amount: Read.money,
   /** Where he has named no sum of it. */
   usual_price: Read.moneyOrNone.optional(),

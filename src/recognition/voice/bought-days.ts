@@ -8,6 +8,7 @@ import {
   isForWarehouse,
   isMeasure,
   isWeighed,
+  nearestKopeck,
   packSize,
   roundQty,
   siteMeant,
@@ -100,7 +101,7 @@ export function boughtBesides(db: Database, jobId: string): Job | undefined {
 export function boughtApart(
   db: Database,
   dictation: Pick<Job, 'created_at' | 'result_json'>,
-  {words, sum = null, items: named = [], site, is_return}: ToldSum,
+  {words, sum = null, was_sum, items: named = [], site, is_return}: ToldSum,
   {object_id: here, date}: {object_id: string | null; date: string},
   deps: ServiceDeps,
 ): Job {
@@ -119,9 +120,12 @@ export function boughtApart(
     const qty = roundQty(line.qty * (packSize(line.name, unit) ?? 0));
     // A corrected quantity shares no sum with others. Without one, the sum only says which purchase was misplaced.
     const isForIt = line.is_correction && line.qty > 0 && items.length === 1;
-    const amount = line.amount || (isForIt && sum) || 0;
-    const counted = isPack && {unit, qty, usual_price: null};
-    return {...line, ...counted, amount, price: null, confidence: 1};
+    const ofAll = nearestKopeck((line.price ?? 0) * line.qty);
+    const amount = line.amount || (isForIt && sum) || ofAll;
+    // What was bought has its sum. Models write 0 for what nobody has said, too.
+    const price = (line.is_correction && line.price) || null;
+    const counted = isPack && {unit, qty, price: null, usual_price: null};
+    return {...line, price, ...counted, amount, was_sum, confidence: 1};
   });
   const uncounted = lines.flatMap(({name, qty, is_correction}) =>
     qty === 0 && !is_correction ? `Впишите, сколько купили: «${name}».` : [],

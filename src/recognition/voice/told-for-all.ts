@@ -51,3 +51,9 @@ export function workAtToldSum(db: Database, {output, items}: OutputForEdit) {
     return sums.slice(0, 1).map(sum => ({object_work_id, name: work?.name, qty, price, sum}));
   });
 }
+
+/** «По тысяче сто» names no number, and models count one: where he names no old one, only the price was wrong. */
+export const correctsPriceOnly = (
+  {qty, was, price}: {qty: Quantity; was?: Quantity | null; price?: Money | null},
+  old: Money | null | undefined,
+): boolean => qty === 1 && !was && Boolean(price) && price !== old;

@@ -263,11 +263,11 @@ export type ToldForm = ToldMoney | 'payout' | 'returned' | 'corrected' | 'amende
 export function formOf(entry: ToldEntry, told: ToldMoney): ToldForm {
   const {is_return, was_sum, entered, corrects, crew} = entry;
   if (is_return) return 'returned';
+  if (isAmended(entry)) return 'amended';
   // Entered as a new one, it would stand there twice.
   if (told === 'bought' && was_sum && !entered && !corrects) return 'corrected';
   const isPayout = corrects ? corrects.category === 'brigade_payout' : crew;
   if (isPayout) return 'payout';
-  if (isAmended(entry)) return 'amended';
   // Gloves are bought, too, but stand there as an expense.
   return corrects && !corrects.purchase_id ? 'paid' : told;
 }
@@ -467,6 +467,6 @@ export function toldMoney(
     const known = corrects ?? like;
     const isMisplaced = told === 'paid' && Boolean(known) && isPaidWrongly(db, rest, sites, known!);
     const found = {entered, like, last, corrects, isMisplaced, waiting, own, crew};
-    return {...rest, ...found, sum, was_sum, key, date: opensOn({...rest, sum})};
+    return {...rest, ...found, sum, was_sum: wrong, key, date: opensOn({...rest, sum})};
   });
 }

@@ -24,6 +24,8 @@ export const ReceiptItemSchema = z.object({
   /** «Изоленты было не две, а пять»: what another telling had is corrected, and what it was, if he says so. */
   is_correction: orUnread(z.boolean(), false).optional(),
   was_qty: Read.qtyOrNone.optional(),
+  /** «Не по тысяче двести, а по тысяче сто»: the old price, or the sum of all. */
+  was_sum: Read.moneyOrNone.optional(),
   /** «Сегодня всего двести метров»: it holds what he told of that day before, too. */
   is_total: orUnread(z.boolean(), false).optional(),
   /** Of a line that wasn't bought on the day of the whole. */
@@ -40,7 +42,7 @@ function goods(lines: unknown): unknown {
   return Array.isArray(lines) ? lines.filter(line => !isDiscount(line as ReceiptItem)) : lines;
 }
 
-const MONEY = {whole: ['total', 'amount'], rounded: ['price', 'usual_price']};
+const MONEY = {whole: ['total', 'amount', 'was_sum'], rounded: ['price', 'usual_price']};
 
 const purchase = {
   supplier: Read.textOrNone,
