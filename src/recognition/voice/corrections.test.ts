@@ -459,6 +459,7 @@ test.each<[string, object, object, string[] | null]>([
   ['its room', {}, {room: '210'}, ['210 24 × 300 → 24 × 330']],
   ['its room and volume', {qty: 24}, {room: '210'}, ['210 24 × 300 → 24 × 330']],
   ['its room and another volume', {qty: 26}, {room: '210'}, ['210 24 × 300 → 26 × 330']],
+  ['its room, as that of one', {qty: 1}, {room: '210'}, ['210 24 × 300 → 24 × 330']],
   ['its day', {}, {work_date: '2026-03-08'}, ['204 20 × 300 → 20 × 330']],
   ['its object', {}, {site: 'Дом', room: '210'}, ['210 24 × 300 → 24 × 330']],
   // «Плитка не по 300, а по 330» may be the price of the whole object.

@@ -27,6 +27,7 @@ import {
 } from './told-so-far';
 import type {VoiceConfirmDraft} from './draft';
 import {withWorks} from './followed-writeoffs';
+import {correctsPriceOnly} from './told-for-all';
 
 /** What a correction may speak of, and the figures that are to be there, as far as he has told them. */
 export interface ToldBefore extends ToldSoFar {
@@ -58,7 +59,8 @@ function rightQty(
   const isOfDay = one.day === day;
   const mayBe = isOfDay ? ofRoomThatDay : ofRoom;
   const isOnly = mayBe.length === 1 && (was === null || isOfDay);
-  const isAlone = !hasFigure && said > 0 && isOnly && !namesNothing(line);
+  const isPriceOnly = correctsPriceOnly({qty: said, was, price: line.spoken}, one.price);
+  const isAlone = !hasFigure && said > 0 && !isPriceOnly && isOnly && !namesNothing(line);
   const qty = isAlone ? said : less;
   const isKnown = (hasFigure || isAlone) && !isInPacks(db, line);
   return {qty: isKnown ? qty : one.qty, hasFigure};
