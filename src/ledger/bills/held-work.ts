@@ -300,8 +300,15 @@ export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<str
         return [bill.id, {unrecorded: 0, covered: sumKopecks(added)}];
       }
       const left = changesOfLeftOut(db, bill, recorded, prices.get(bill.objectId)!, linesOf);
-      const ofBooks = billed.map(({current, ...work}) => ({...work, lines: current}));
-      const gone = sumKopecks([...ofBooks.map(billedBeyondBooks), ...left.map(work => work.gone)]);
+      // What the bill has left out of a room is there for no other.
+      const out = new Set(waitingWorks(held).map(([work]) => work));
+      const inBill = recorded.filter(
+        work => !out.has(workIn({...work, zone: listedRoom(held, work.note)})),
+      );
+      const ofBooks = billedWorks(held, inBill).map(({current, ...work}) => {
+        return billedBeyondBooks({...work, lines: current});
+      });
+      const gone = sumKopecks([...ofBooks, ...left.map(work => work.gone)]);
       const risen = ({lines, current}: BilledWork) =>
         Math.max(0, recordedSum(current) - recordedSum(lines));
       const covered = sumKopecks([...billed.map(risen), ...left.map(work => work.grown)]);

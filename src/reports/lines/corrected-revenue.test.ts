@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {linesToStore, overrideLinePrice} from '#/domain';
+import {extraLine, linesToStore, markAdjusted, overrideLinePrice} from '#/domain';
 import {periodMoney} from '#/ledger/money/home-money';
 import {marginByObject} from '#/ledger/money/margin';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -161,6 +161,27 @@ test('a raised price that the customer refused, and that is taken back in the bo
   const changed = {object_id: site, work_date: '2026-03-12', ...at(5, 1_200_00)};
   updateOutput(db, since, changed, deps);
   expect(getObjectFinance(db, site)).toMatchObject({billed: 10_800_00, debt: 10_800_00});
+});
+
+test('a measure put right in one room isn’t made up for by another, which has a price of its own', () => {
+  const {db, deps, site, priced, work} = openReportBooks();
+  const plaster = priced('Штукатурка', 600_00, 'м²');
+  work(plaster, 40, '2026-03-10', {note: 'Комната'});
+  const kitchen = work(plaster, 52, '2026-03-11', {note: 'Кухня'});
+  const id = createReport(db, site, () => startLines(db, site, DAYS), deps);
+  const lines = [
+    ...startLines(db, site, DAYS).map(line =>
+      line.zone === 'Комната' ? markAdjusted({...line, qty_billed: 0}) : line,
+    ),
+    {...extraLine('Комната под ключ', 'компл', 1, 60_000_00), zone: 'Комната'},
+  ];
+  sendReport(db, id, {period: DAYS, lines, format: 'pdf'}, deps);
+  expect(getObjectFinance(db, site).billed).toBe(91_200_00);
+  deps.at('2026-04-06T09:00:00.000Z');
+  const items = [{object_work_id: plaster, qty: 25, price: 600_00}];
+  const corrected = {object_id: site, work_date: '2026-03-11', note: 'Кухня', writeoffs: []};
+  updateOutput(db, kitchen, {...corrected, items}, deps);
+  expect(getObjectFinance(db, site).billed).toBe(75_000_00);
 });
 
 test('material is sold as it was billed, whatever was left of it', () => {
