@@ -12,8 +12,8 @@ export function droppedNotes(dropped: readonly DroppedEdit[]): string[] {
     }
     if (now !== undefined) {
       return qty
-        ? `«${name}»: в отчёте было ${qtyWithUnit(qty, unit)}, но с тех пор учёт изменился, и теперь в нём ${qtyWithUnit(now, unit)}. Проверьте объёмы.`
-        : `«${name}»: строка была убрана из отчёта, но с тех пор записано ещё ${qtyWithUnit(now, unit)}, и это в отчёт вошло. Проверьте объёмы.`;
+        ? `«${name}»: в отчёте было ${qtyWithUnit(qty, unit)}, а теперь в нём ${qtyWithUnit(now, unit)}. Проверьте объёмы.`
+        : `«${name}»: строка была убрана из отчёта, но теперь за его дни записано ещё ${qtyWithUnit(now, unit)}, и это в отчёт вошло. Проверьте объёмы.`;
     }
     return qty
       ? `«${name}»: строки отчёта изменились, поэтому прежний объём ${qtyWithUnit(qty, unit)} снят. Проверьте объёмы.`
