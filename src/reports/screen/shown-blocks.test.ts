@@ -329,6 +329,11 @@ describe('the head', () => {
     ['less than a hundred', {around: paid('sent', 150_00)}, ['Простить 50 ₽']],
     ['a bill that nobody has paid', {around: paid('sent', 0)}, []],
     [
+      'late work that the customer has yet to read of',
+      {head: {...SENT, edited_at: SENT.sent_at, accepted_at: null}, around: largePaid(9_000_00)},
+      [],
+    ],
+    [
       'a rest that other lines change',
       {around: paid('sent', 195_00), events: [dearer(900_00)]},
       [],

@@ -298,7 +298,11 @@ function headButtons({head, session, model, change, around}: Standing): HeadCard
       action: 'forgive',
       icon: 'check',
       title: `Простить ${formatRub(owed)}`,
-      shown: isAsSent && payment !== null && restToForgive(payment) !== null,
+      shown:
+        isAsSent &&
+        payment !== null &&
+        !holdsEarlierVersion(head, payment) &&
+        restToForgive(payment) !== null,
     },
     {
       action: 'unaccept',
