@@ -944,6 +944,22 @@ test.each([
   },
 );
 
+test('another work stands in the room of the wrong one, unless he names or clears it', () => {
+  const {db, deps, socket, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [], {room: 'Зал'})());
+  const works: Told = [[socket, 0, {is_correction: true}], [breaker, 5]]; // prettier-ignore
+  const told = {transcript: 'вчера не розетки, а автоматы, пять', work_date: '2026-03-09'};
+  const tell = (more = {}) => dictate('2026-03-10T17:00:00.000Z', works, [], {...told, ...more})();
+  expect(tell({room: 'Кухня'}).start.note).toBe('Кухня');
+  const {job, start} = tell();
+  expect(start.note).toBe('Зал');
+  const noteOf = (note: string) => {
+    storeDraft(db, job.id, {...start, note}, deps);
+    return openDictation(db, job.id)!.start.note;
+  };
+  expect(['Зал', ''].map(noteOf)).toEqual(['Зал', '']);
+});
+
 test('another work without a figure waits for the telling that has it', () => {
   const {db, socket, breaker, dictate, book} = openToldDays();
   book(dictate('2026-03-05T10:00:00.000Z', [[socket, 12]], [])());

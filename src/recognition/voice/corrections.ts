@@ -239,28 +239,40 @@ export const daysBefore = (db: Database, {job, object}: Dictation): Job[] =>
 /** But «обоев не было, а сегодня грунтовал» tells of two days. */
 const NOT_THIS_BUT_THAT = /(?<!\p{L})не\s(?!был)[^.]*\sа\s/iu;
 
-/** «Не покраска, а шпаклёвка»: as much of it as the record has of the other, for as long as he types nothing else. */
+/**
+ * «Не покраска, а шпаклёвка»: as much of it as the record has of the other, and in the same room, for as long as he types
+ * nothing else.
+ */
 export function asMuchAsWrong(db: Database, dictation: Dictation): VoiceConfirmDraft {
-  const {start, object, result} = dictation;
+  const {start, object, result, hasDraft} = dictation;
   if (!NOT_THIS_BUT_THAT.test(result.transcript)) return start;
-  const right = <Line extends ToldLine>(lines: readonly Line[]): readonly Line[] => {
+  const wrongOf = (lines: readonly ToldLine[]) => {
     const [wrong, ...others] = openCorrections(db, lines);
-    if (!wrong || others.length > 0 || !isOther(wrong)) return lines;
+    if (!wrong || others.length > 0 || !isOther(wrong)) return undefined;
     const {clear} = toldBefore(db, dictation, wrong);
     // What waits may be what he means.
     const isSure = clear?.isNear || daysBefore(db, dictation).length === 0;
-    const told = isSure && clear?.object_id === object.id ? clear.qty : 0;
-    return lines.map(line => {
+    return {wrong, told: isSure && clear?.object_id === object.id ? clear : undefined};
+  };
+  const right = <Line extends ToldLine>(
+    lines: readonly Line[],
+    {wrong, told}: NonNullable<ReturnType<typeof wrongOf>>,
+  ): readonly Line[] =>
+    lines.map(line => {
       const isOpen = correctedQty(line) === 0 || line.qty === line.follows?.qty;
       const isRight = line.include && cardOf(line) && !line.normOf && !line.isFurther;
       if (!isRight || !isOpen) return line;
       const unit = unitOf(db, line);
-      const qty = qtyToInput(unit === unitOf(db, wrong) ? told : 0);
+      const qty = qtyToInput((unit === unitOf(db, wrong) && told?.qty) || 0);
       return {...line, unit, qty, follows: {qty}, asSaid: `вместо «${wrong.said}»`};
     });
-  };
-  const writeoffs = right(start.writeoffs);
-  return withWorks(db, {...start, writeoffs}, right(start.items), object.id);
+  const [work, material] = [start.items, start.writeoffs].map(wrongOf);
+  const writeoffs = material ? right(start.writeoffs, material) : start.writeoffs;
+  const items = work ? right(start.items, work) : start.items;
+  const {followedRoom = hasDraft ? undefined : ''} = start;
+  const note = work?.told?.room ?? '';
+  const room = work && start.note === followedRoom && {note, followedRoom: note};
+  return withWorks(db, {...start, ...room, writeoffs}, items, object.id);
 }
 
 /** Neither its figure was wrong nor its room or day. */
