@@ -83,8 +83,8 @@ test('what was told with work on the wrong object goes along to the right one', 
   const {db, house, garage, glue, at, moveFirst} = toldOnHouse();
   expect(moveFirst()).toEqual([
     'Оплата заказчика 25 000 ₽',
-    'Прочее 3 000 ₽',
-    'Прочее 500 ₽',
+    'Прочее 3 000 ₽: мусор',
+    'Прочее 500 ₽: доставка',
     'Закупка 2 000 ₽',
     'Купить: Гофра',
     'Купить: Щит',
@@ -102,7 +102,7 @@ test('the other rooms of that telling go along, with what was told beside them',
   const {db, house, garage, moveFirst} = toldOnHouse(['Кухня', 'Ванная']);
   const asked = moveFirst();
   expect(asked).toHaveLength(7);
-  expect(asked[0]).toMatch(/^Работа «(Кухня|Ванная)» /);
+  expect(asked[0]).toMatch(/^Работа «(Кухня|Ванная)» 600 ₽: Розетка$/);
   const works = listOutputs(db).map(({object_id, note}) => [object_id, note]);
   expect(works.sort()).toEqual([
     [garage, 'Ванная'],

@@ -18,6 +18,7 @@ import {
 } from '#/ledger/output/output-edits';
 import type {Output} from '#/ledger/output/outputs';
 import {allSites} from '#/ledger/output/told-site';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {changeWork} from '#/reports/sending/owed-by-word';
 import {changePayment, dropGoneWork} from '#/reports/sending/price-for-all';
@@ -66,7 +67,7 @@ function toldBeside(
     .sort((a, b) => Number(Boolean(a.purchase_id)) - Number(Boolean(b.purchase_id)));
   const names = result.buys.map(line => line.name.trim());
   return [
-    ...left.map(one => room(one, deps)),
+    ...left.map(one => room(db, one, deps)),
     // What he paid in a shop stands there with its purchase.
     ...[...groupBy(money, one => one.purchase_id ?? one.id).values()].map(([entry]) =>
       entry.purchase_id ? bought(entry.purchase_id, entry, deps) : paid(entry, deps),
@@ -81,8 +82,15 @@ function toldBeside(
   ];
 }
 
-const room = ({id, note, total}: Output, deps: ServiceDeps): Told => ({
-  text: ['Работа', note && `«${note}»`, formatRub(total)].filter(Boolean).join(' '),
+function worksOf(db: Database, id: string): string {
+  const lines = getOutputForEdit(db, id)!.items.map(line => line.object_work_id);
+  return objectWorksByIds(db, lines)
+    .map(({name}) => name)
+    .join(', ');
+}
+
+const room = (db: Database, {id, note, total}: Output, deps: ServiceDeps): Told => ({
+  text: `${['Работа', note && `«${note}»`, formatRub(total)].filter(Boolean).join(' ')}: ${worksOf(db, id)}`,
   takeTo(tx, to) {
     const recorded = getOutputForEdit(tx, id)!;
     const moves = planOutputMove(tx, recorded.items, to, recorded.output);
@@ -99,8 +107,8 @@ const bought = (id: string, {amount}: Entered, deps: ServiceDeps): Told => ({
   },
 });
 
-const paid = ({id, category, amount}: Entered, deps: ServiceDeps): Told => ({
-  text: `${cashCategoryLabel(category!)} ${formatRub(amount)}`,
+const paid = ({id, category, amount, note}: Entered, deps: ServiceDeps): Told => ({
+  text: [`${cashCategoryLabel(category!)} ${formatRub(amount)}`, note].filter(Boolean).join(': '),
   takeTo(tx, object_id) {
     const report_id = billOfRest(tx, object_id, amount);
     const payment = {...getCashOp(tx, id), object_id, report_id};
