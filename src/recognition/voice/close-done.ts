@@ -4,12 +4,11 @@ import {daysSince, localNoon} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {capturedOn, discardJob, listJobs, liveJob, namedDay} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
-import {siteOfTelling} from '#/ledger/output/told-site';
 import {openCorrections} from './corrections';
 import {openDictation} from './dictation';
 import {isDoneElsewhere} from './draft';
+import {placedMoney} from './placed-money';
 import type {ToldEntry} from './told-money';
-import {toldMoney} from './told-money';
 import type {ToldLine} from './told-so-far';
 
 /**
@@ -21,21 +20,19 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   if (!liveJob(db, jobId)) return true;
   const told = openDictation(db, jobId);
   if (!told || !isDoneElsewhere(told.start)) return false;
-  const {job, object, result, start} = told;
+  const {job, result, start} = told;
   // What was remarked beside work was read when that was booked, and stands there.
   const isBooked = start.paidLater?.length && result.items.some(line => !line.is_correction);
   if (result.warnings.length > 0 && !isBooked) return false;
-  const {id: objectId} = siteOfTelling(db, told, start) ?? object;
-  const at = {day: capturedOn(job), objectId, toldAt: job.created_at};
   // Some weeks later it is the next one of the same round sum.
   const isEntered = ({words, entered, day}: ToldEntry) =>
     entered &&
     start.paidLater?.includes(words) &&
-    Math.abs(daysSince(entered.date, localNoon(namedDay(day, at.day)))) < DAYS_APART;
+    Math.abs(daysSince(entered.date, localNoon(namedDay(day, capturedOn(job))))) < DAYS_APART;
   const isDone =
     openCorrections<ToldLine>(db, [...start.items, ...start.writeoffs]).length === 0 &&
     (['paid', 'bought'] as const).every(what =>
-      toldMoney(db, result, what, at, start).every(one => one.words === '' || isEntered(one)),
+      placedMoney(db, told, start, what).every(one => one.words === '' || isEntered(one)),
     );
   if (isDone) discardJob(db, jobId, deps);
   return isDone;

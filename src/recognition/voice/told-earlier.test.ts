@@ -1,9 +1,13 @@
 import {expect, test} from 'vitest';
 import {addReadJob, listJobs} from '#/ledger/jobs/jobs';
+import {createCashOp} from '#/ledger/money/cash';
+import {neverBilled} from '#/reports/lines/never-billed';
+import {payLater} from '#/reports/sending/price-for-all';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {openDictation} from './dictation';
+import {placedMoney, sumToEnter} from './placed-money';
 import {meantAgain, toldFirst} from './told-earlier';
 
 test.each([
@@ -112,4 +116,27 @@ test('a total of payments waits for the payment that he told the day before', ()
   expect(toldFirst(db, day, day.start)?.id).toBe(before.job.id);
   book(before);
   expect(toldFirst(db, day, day.start)).toBeUndefined();
+});
+
+test.each([
+  ['остальное перевёл', {is_bill: true}, 15_000_00],
+  ['всего уже тридцать отдал', {is_total: true, sum: 30_000_00}, 10_000_00],
+])('«%s» waits for the part that he told before', (words, told, left) => {
+  const {db, deps, house, garage, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-03-06T16:00:00.000Z', [[garageSocket, 100]], [], {}, garage)());
+  const billed = payLater(db, garage, neverBilled(db, garage, '2026-03-06'), '2026-03-06');
+  billed[0]!.book(db, deps);
+  const tell = (day: string, paid: object, object_id: string) =>
+    dictate(`2026-03-${day}T17:00:00.000Z`, [], [], {paid: [paid]}, object_id)();
+  const before = {words: 'за гараж двадцать отдал', sum: 20_000_00, site: 'Гараж'};
+  const part = tell('08', before, house);
+  tell('09', {words: 'за мусор отдал', sum: 300_00, is_expense: true}, garage);
+  const rest = tell('10', {words, ...told}, garage);
+  const opensWith = () =>
+    placedMoney(db, rest, rest.start, 'paid').map(one => sumToEnter(db, rest, one));
+  expect([toldFirst(db, rest, rest.start)?.id, opensWith()]).toEqual([part.job.id, [null]]);
+  const payment = {kind: 'in', category: 'customer_payment', object_id: garage} as const;
+  const {words: note, sum: amount} = before;
+  createCashOp(db, {...payment, amount, note, op_date: '2026-03-08'}, deps);
+  expect([toldFirst(db, rest, rest.start), opensWith()]).toEqual([undefined, [left]]);
 });

@@ -2,7 +2,6 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
 import {capturedOn} from '#/ledger/jobs/jobs';
-import {siteOfTelling} from '#/ledger/output/told-site';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -13,9 +12,9 @@ import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered} from './entered-money';
-import {placeOfMoney} from './other-object';
+import {placedMoney, sumToEnter} from './placed-money';
 import type {ToldEntry, ToldForm} from './told-money';
-import {billPaid, formOf, noteOf, toldMoney} from './told-money';
+import {formOf, noteOf} from './told-money';
 
 interface Form {
   advice: string;
@@ -89,16 +88,12 @@ export function useToldMoney(
   const db = useWorkspaceDb();
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
-    const here = siteOfTelling(db, dictation, {isPlaced}) ?? dictation.object;
-    const told = (what: ToldMoney) => {
-      const at = {day: said, objectId: here.id, toldAt: job.created_at};
-      const found = toldMoney(db, result, what, at, {wentToEnter, paidLater, isPlaced});
-      return found.map(entry => {
-        const place = placeOfMoney(db, dictation, {isPlaced}, what, entry);
-        const sum = entry.sum ?? billPaid(db, entry, place.objectId);
-        return {...entry, ...FORMS[formOf(entry, what)], sum, ...place};
+    const draft = {wentToEnter, paidLater, isPlaced};
+    const told = (what: ToldMoney) =>
+      placedMoney(db, dictation, draft, what).map(entry => {
+        const sum = what === 'paid' ? sumToEnter(db, dictation, entry) : entry.sum;
+        return {...entry, ...FORMS[formOf(entry, what)], sum};
       });
-    };
     const entries = wanted ? [...told('paid'), ...told('bought')] : [];
     return {entries, names: objectNames(db)};
   }, [db, dictation, said, wentToEnter, paidLater, isPlaced, wanted]);
