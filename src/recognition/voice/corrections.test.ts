@@ -945,19 +945,21 @@ test.each([
 );
 
 test('another work stands in the room of the wrong one, unless he names or clears it', () => {
-  const {db, deps, socket, breaker, dictate, book} = openToldDays();
+  const {db, deps, socket, breaker, garage, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [], {room: 'Зал'})());
   const works: Told = [[socket, 0, {is_correction: true}], [breaker, 5]]; // prettier-ignore
   const told = {transcript: 'вчера не розетки, а автоматы, пять', work_date: '2026-03-09'};
-  const tell = (more = {}) => dictate('2026-03-10T17:00:00.000Z', works, [], {...told, ...more})();
-  expect(tell({room: 'Кухня'}).start.note).toBe('Кухня');
-  const {job, start} = tell();
-  expect(start.note).toBe('Зал');
+  const tell = (more: object, at?: string) =>
+    dictate('2026-03-10T17:00:00.000Z', works, [], {...told, ...more}, at)();
+  // The last stands on another object than he has named, until he takes it there.
+  const rooms = [{}, {room: 'Кухня'}, {site: 'Дом'}].map(more => tell(more, garage).start.note);
+  expect(rooms).toEqual(['', 'Кухня', 'Зал']);
+  const {job, start} = tell({});
   const noteOf = (note: string) => {
     storeDraft(db, job.id, {...start, note}, deps);
     return openDictation(db, job.id)!.start.note;
   };
-  expect(['Зал', ''].map(noteOf)).toEqual(['Зал', '']);
+  expect([start.note, ...['Зал', ''].map(noteOf)]).toEqual(['Зал', 'Зал', '']);
 });
 
 test('another work without a figure waits for the telling that has it', () => {

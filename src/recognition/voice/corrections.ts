@@ -9,7 +9,7 @@ import {leftToEnter} from '#/ledger/output/draft-pool';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/same-room';
-import {allSites, withShortNames} from '#/ledger/output/told-site';
+import {allSites, siteOfTelling, withShortNames} from '#/ledger/output/told-site';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
@@ -246,13 +246,14 @@ const NOT_THIS_BUT_THAT = /(?<!\p{L})не\s(?!был)[^.]*\sа\s/iu;
 export function asMuchAsWrong(db: Database, dictation: Dictation): VoiceConfirmDraft {
   const {start, object, result, hasDraft} = dictation;
   if (!NOT_THIS_BUT_THAT.test(result.transcript)) return start;
+  const site = siteOfTelling(db, dictation, start);
   const wrongOf = (lines: readonly ToldLine[]) => {
     const [wrong, ...others] = openCorrections(db, lines);
     if (!wrong || others.length > 0 || !isOther(wrong)) return undefined;
     const {clear} = toldBefore(db, dictation, wrong);
     // What waits may be what he means.
     const isSure = clear?.isNear || daysBefore(db, dictation).length === 0;
-    return {wrong, told: isSure && clear?.object_id === object.id ? clear : undefined};
+    return {wrong, told: isSure && clear?.object_id === site?.id ? clear : undefined};
   };
   const right = <Line extends ToldLine>(
     lines: readonly Line[],
