@@ -37,7 +37,7 @@ export const countsPaid = ({is_total, is_bill, is_expense, sum}: ToldSum): boole
 /** The tellings before it that hold a payment which such a sum counts, and which isn't entered yet; or aren't even read. */
 export function paidAhead(db: Database, {job}: Pick<Dictation, 'job'>, told: Placed): Job[] {
   const {objectId} = told;
-  if (!objectId || !countsPaid(told)) return [];
+  if (!objectId || told.entered || !countsPaid(told)) return [];
   const isCounted = (one: Placed) => !one.is_expense && !one.entered && one.objectId === objectId;
   const read = waitingBefore(db, job.created_at).filter(({id}) => {
     const day = openDictation(db, id);
