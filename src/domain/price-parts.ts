@@ -2,10 +2,21 @@
 
 /** «Первая половина», «2-й платёж», «остаток», and «1 этап» behind a comma: «Кабинет 1» is a room. */
 const PART =
-  /(?<!\p{L})(?:(?:(?:перв|втор|трет|последн|оставш)\p{L}*|\d+-\p{L}+|(?<=,\s*)\d+)\s+)?(?:половин|част|этап|плат[её]ж|оплат|аванс|предоплат|остат|сейчас)\p{L}*(?:\s+\d+\s?%)?/giu;
+  /(?<!\p{L})(?:(?:(перв|втор|трет|последн|оставш)\p{L}*|(\d+)-\p{L}+|(?<=,\s*)(\d+))\s+)?(половин|част|этап|плат[её]ж|оплат|аванс|предоплат|остат|сейчас)\p{L}*(?:\s+\d+\s?%)?/giu;
 
 /** The name of the whole price, where it has one. */
 export const withoutPart = (name: string): string => name.replaceAll(PART, ' ');
+
+const ORDINALS = ['перв', 'втор', 'трет'];
+
+/** What part of the price it is called, however that is spelt: «1-я половина», «первую половину» and «половина» are one. */
+export function partNamed(name: string): string | undefined {
+  const [part] = name.toLowerCase().replaceAll('ё', 'е').matchAll(PART);
+  if (!part) return undefined;
+  const [, word, ofMany, stage, what] = part;
+  const no = Number(ofMany ?? stage ?? 1);
+  return `${word ?? ORDINALS[no - 1] ?? no} ${what}`;
+}
 
 export const isCalledPart = (name: string): boolean => withoutPart(name) !== name;
 

@@ -258,6 +258,12 @@ test('of two rows on one known work the user is asked about the one of another n
   ]);
 });
 
+test('the second half of a price is not the first, which the answer took it for', () => {
+  const first = {id: 'first', name: 'Электрика, первая половина', unit: 'компл', price: 45000_00};
+  const row = {...incoming('Электрика, вторая половина', 45000_00), id: 'first', unit: 'компл'};
+  expect(buildReview([row], [first], 'voice')).toMatchObject([{status: 'new', name: row.name}]);
+});
+
 test.each([
   [[100, 125], 'similar'],
   [[100, 125, 160], 'new'],

@@ -8,6 +8,7 @@ import type {EarlierLines} from './price-review-merge';
 import {mergeDuplicates, settleNames, settleTemplateIds} from './price-review-merge';
 import type {IncomingRow} from './price-review-rows';
 import {contradictsItself, rowKey} from './price-review-rows';
+import {areTwoPrices} from './room-prices';
 import {
   kindOfWork,
   nameSimilarity,
@@ -279,13 +280,15 @@ function matchIncoming(
   known: WorkIndex<WorkRef>,
   source: ReviewSource,
 ): WorkMatch {
-  const match = known.match({
+  const said = {
     ...incoming,
     unit: normalizeUnit(incoming.unit),
     heading: headingOf(incoming),
-  });
+  };
+  const match = known.match(said);
   if (match.kind !== 'same' || match.ref.id !== incoming.id) return match;
   if (source === 'excel' || incoming.isRecalled) return match;
+  if (areTwoPrices(incoming.name, match.ref.name)) return known.match({...said, id: null});
   const alike = likeness(incoming, match.ref);
   return alike.unitDiffers || alike.score < SIMILAR_MIN ? alike : match;
 }

@@ -1,7 +1,7 @@
 import type {Money} from './money';
 import {nameScore} from './named-sites';
 import {isService} from './paid-services';
-import {isCalledPart, isFirstHalf, withoutPart} from './price-parts';
+import {isCalledPart, isFirstHalf, partNamed, withoutPart} from './price-parts';
 import {isFromEarlier, percentOfMaterial, reportTotals} from './report-lines';
 import type {LineFigures, ReportLine, ReportLineKind} from './report-lines';
 import {NO_ZONE, roomInBill, roomKey, zoneTitles} from './report-model';
@@ -116,6 +116,13 @@ export function roomOfPrice(name: string): string | undefined {
   if (!kind || room.toLowerCase().split(/[ -]/).includes(kind)) return kind && room;
   return [kind, ...(room.match(/\d+/g) ?? [])].join(' ');
 }
+
+/** «Спальня 1 под ключ» and «Спальня 2 под ключ» are alike, and so are two halves of a price, but one is never the other. */
+export const areTwoPrices = (one: string, other: string): boolean =>
+  [partNamed, (name: string) => roomKey(roomOfPrice(name))].some(told => {
+    const [first, second] = [told(one), told(other)];
+    return Boolean(first && second) && first !== second;
+  });
 
 /** Those that stand for this work, or for all in this room: a price for everything does where the room has none. */
 export const chargesOfRoom = <Line extends LineInRoom>(

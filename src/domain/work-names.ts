@@ -1,4 +1,5 @@
 import type {CalledAlso} from './name-search';
+import {areTwoPrices} from './room-prices';
 import {trimEnd} from './trim-end';
 
 /** A known work that a typed, dictated or imported name is matched against. */
@@ -226,6 +227,7 @@ export class WorkIndex<Ref extends KnownWork> {
       const score = likeness(common[position]!, stems.size, stemCount);
       if (score < SIMILAR_MIN || score < bestScore || (unit && ref.unit !== unit)) return;
       if (score === bestScore && !isUnderHeading(ref)) return;
+      if (areTwoPrices(name, ref.name)) return;
       bestScore = score;
       best = {kind: 'similar', ref, score, unitDiffers: unit === null};
     });

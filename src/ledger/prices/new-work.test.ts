@@ -112,6 +112,17 @@ describe('a work that the object had, or that the default price list has', () =>
   });
 });
 
+test.each([
+  ['Электрика под ключ, первая половина', 'Электрика под ключ, вторая половина'],
+  ['Электрика под ключ, аванс', 'Электрика под ключ, остаток'],
+  ['Спальня 1 под ключ', 'Спальня 2 под ключ'],
+])('after «%s», «%s» is added without a question', async (first, second) => {
+  const {work, put, add, prices} = openPriceList();
+  put(work(first, 45_000_00, 'компл'));
+  await add(work(second, 45_000_00, 'компл'));
+  expect(prices().map(([name]) => name)).toEqual([first, second].sort());
+});
+
 test('a refused work goes to the error handler', async () => {
   const {work, add, prices} = openPriceList();
   const errors: unknown[] = [];

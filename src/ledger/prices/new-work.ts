@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import type {Money, WorkMatch, WorkRef} from '#/domain';
-import {formatRub, likelyPrice, matchWork, pricePerUnit, roomKey, roomOfPrice} from '#/domain';
+import type {Money, WorkMatch} from '#/domain';
+import {formatRub, likelyPrice, matchWork, pricePerUnit} from '#/domain';
 import type {NewWork} from './object-price-list';
 import {addKnownWorkToObject, addObjectWork, listObjectPrice} from './object-price-list';
 import {nameableWorks} from './works-by-name';
@@ -16,19 +16,6 @@ export interface DialogAnswer {
 
 /** Shows a question; with a "cancel" answer it can also be dismissed, which gives that answer. */
 export type Ask = (title: string, message: string, answers: DialogAnswer[]) => void;
-
-export function checkNewWork(refs: readonly WorkRef[], name: string, unit: string): WorkMatch {
-  const room = roomKey(roomOfPrice(name));
-  // «Спальня 1 под ключ» and «Спальня 2 под ключ» are alike but for their rooms.
-  const isOfOther = (ref: WorkRef) => {
-    const other = roomKey(roomOfPrice(ref.name));
-    return room !== null && other !== null && room !== other;
-  };
-  return matchWork(
-    {name, unit},
-    refs.filter(ref => !isOfOther(ref)),
-  );
-}
 
 /**
  * Asks whether the new work is the one it matched, which then gets the typed price. `blockSame`: the same work can't
@@ -81,7 +68,7 @@ export async function addObjectWorkGuarded(
   onError: (error: unknown) => void = rethrow,
 ): Promise<string | null> {
   const {name, unit, price} = work;
-  const match = checkNewWork(nameableWorks(db, objectId), name, unit);
+  const match = matchWork({name, unit}, nameableWorks(db, objectId));
   if (match.kind === 'same' && isOnObject(db, objectId, match.ref.id)) {
     await askNewWork(ask, match, {blockSame: true});
     return null;

@@ -220,6 +220,19 @@ describe('opening', () => {
     expect(unheededPrices({items: [added]})).toHaveLength(1);
   });
 
+  it('doesn’t take the second half of a price for the first, which is all that the answer knew', () => {
+    const {object, priced, workType, dictate} = openToldDays();
+    const flat = object('Парковая 3');
+    const first = priced(flat, 45_000_00, workType('Электрика под ключ, первая половина'));
+    const match = (work_name: string) => {
+      const day = dictate('2026-04-03T18:00:00.000Z', [[first, 1, {work_name}]], [], {}, flat)();
+      return day.start.items[0]!.work_match;
+    };
+    expect(match('первая половина электрики')).toBe(first);
+    expect(match('электрика под ключ')).toBe(first);
+    expect(match('вторая половина электрики')).toBeNull();
+  });
+
   it('takes a new work that was told for two rooms for both, once it is added', () => {
     const {open} = dictated();
     const [line] = open().start.items;

@@ -2,7 +2,7 @@ import {lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {llmJobs} from '#/db/schema/records';
-import {isIsoDate} from '#/domain';
+import {areTwoPrices, isIsoDate} from '#/domain';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -70,7 +70,9 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const unlisted = missing.map(work => ({...work, id: ''}));
   const items = answer.items.map(item => {
     const named = cardMeant(null, item.work_name, [...works, ...unlisted]);
-    return {...item, work_match: named ? named.id || null : item.work_match};
+    if (named) return {...item, work_match: named.id || null};
+    const match = works.find(({id}) => id === item.work_match);
+    return match && areTwoPrices(item.work_name, match.name) ? {...item, work_match: null} : item;
   });
   const result = {...answer, items};
   const {unknown_site: unknownSite} = context;
