@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {factLines} from './report-lines';
-import {isPriceOfWork, isRoomPrice, roomNamed, roomOfPrice} from './room-prices';
+import {isForOneCustomer, isPriceOfWork, isRoomPrice, roomNamed, roomOfPrice} from './room-prices';
 
 test.each([
   ['Спальня под ключ', 'Спальня'],
@@ -70,4 +70,23 @@ test.each([
   ['Кабинет 2 под ключ, последний платёж', 'Кабинет 2'],
 ])('«%s» is the price of «%s»', (name, room) => {
   expect(roomOfPrice(name)).toBe(room);
+});
+
+test.each([
+  ['Электрика под ключ, вторая половина', 'компл', true],
+  ['Электрика, первая половина', 'шт', true],
+  ['Электрика под ключ', 'компл', true],
+  ['Вся электрика', 'компл', true],
+  ['Ванная под ключ', 'шт', true],
+  ['Ремонт ванной', 'компл', true],
+  ['Ремонт под ключ', 'шт', true],
+  ['Электрика квартиры под ключ', 'шт', true],
+  ['Розетка под ключ', 'шт', false],
+  ['Квартира под ключ', 'м²', false],
+  ['Штукатурка, 1 этап', 'м²', false],
+  ['Монтаж частотного преобразователя', 'шт', false],
+  ['Сборка щита', 'компл', false],
+  ['Ванная под ключ', null, false],
+])('«%s» in %s is a price for one customer alone: %s', (name, unit, isForOne) => {
+  expect(isForOneCustomer({name, unit})).toBe(isForOne);
 });

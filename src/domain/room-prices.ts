@@ -158,6 +158,17 @@ export const agreedSumsFor = <Line extends LineInRoom>(
 /** «Электрика под ключ» or «Электрика, первая половина», which is for all work of a trade, but «Дверь под ключ», too. */
 export const isCalledForAll = (name: string): boolean => OF_ALL.test(name) || isCalledPart(name);
 
+/**
+ * A sum that one customer has agreed to for all his work, or for a part of that, and no price for the next one. Counted by
+ * the piece, «Розетка под ключ» is a work like any other, and so is a square metre of «Квартира под ключ».
+ */
+export function isForOneCustomer({name, unit}: {name: string; unit: string | null}): boolean {
+  const place = withoutWhole(name);
+  const isOfPlace = () => !place || FLAT.test(place) || roomKind(place) !== undefined;
+  const isSum = isCalledPart(name) || (isWhole(name) && isOfPlace());
+  return unit === 'компл' ? isSum || isCalledForAll(name) : unit === 'шт' && isSum;
+}
+
 /** «Вся электрика» is no work that «Вся сантехника» may include, but twelve of «Замена всех розеток» are. */
 const isSumForAll = ({name, qty_billed, qty_fact}: LineInRoom): boolean =>
   isCalledForAll(name) && (qty_billed || qty_fact) <= 1;

@@ -1,5 +1,5 @@
 import type {Money, WorkUnit} from '#/domain';
-import {ALL_WORK_UNITS, kopecksToInput, workUnits} from '#/domain';
+import {ALL_WORK_UNITS, isForOneCustomer, kopecksToInput, workUnits} from '#/domain';
 
 /** A work that no price list has yet, while it is typed. */
 export interface TypedWork {
@@ -9,8 +9,8 @@ export interface TypedWork {
   /** In rubles. */
   price: string;
   qty: string;
-  /** Put the work into the default price list too. */
-  alsoDefault: boolean;
+  /** Put the work into the default price list too: as the user has chosen, if he has. */
+  alsoDefault?: boolean;
 }
 
 export function typedWork(from: {name?: string; unit?: string; price?: Money} = {}): TypedWork {
@@ -19,9 +19,12 @@ export function typedWork(from: {name?: string; unit?: string; price?: Money} = 
     unit: workUnits().find(known => known === from.unit) ?? null,
     price: from.price ? kopecksToInput(from.price) : '',
     qty: '',
-    alsoDefault: true,
   };
 }
+
+/** Whether the next objects begin with it. */
+export const isForNextObjects = (work: Pick<TypedWork, 'name' | 'unit' | 'alsoDefault'>): boolean =>
+  work.alsoDefault ?? !isForOneCustomer(work);
 
 /** Whether there is something in it that could be lost. */
 export function isBegun({name, price, qty}: TypedWork): boolean {
@@ -36,7 +39,7 @@ export function storedWork(stored: Readonly<Record<string, unknown>>): TypedWork
     unit: ALL_WORK_UNITS.find(known => known === stored.unit) ?? null,
     price: textOf(stored.price),
     qty: textOf(stored.qty),
-    alsoDefault: stored.alsoDefault !== false,
+    ...(typeof stored.alsoDefault === 'boolean' && {alsoDefault: stored.alsoDefault}),
   };
   return isBegun(work) ? work : null;
 }

@@ -50,8 +50,8 @@ type VoicePricesProps = {
   onDone?: () => void;
   /** Gets the number of rows that wait to be saved. */
   onDraftsChange?: (count: number) => void;
-  /** Stands above the save button while saving would make a new work. */
-  footer?: ReactNode;
+  /** Stands above the save button while saving would make new works. */
+  footer?: (added: readonly ReviewRow[]) => ReactNode;
   /** The way on without saving; with it the save button stays in view as well. */
   wayOn?: ReactNode;
   inObject?: () => ObjectWorks;
@@ -188,6 +188,7 @@ export function VoicePrices({
     refusal: REFUSAL,
     mayStart: () => requireAiConsent(appDb),
   });
+  const added = rows.filter(row => row.accept && becomesNew(row));
   const isHeard = voice.recording || voice.busy;
   useLossQuestion(isHeard && rows.length + unsent.length === 0 && !onDraftsChange, SPEECH_LOST);
   const holdsDictated = rows.length + unsent.length > 0 || isHeard;
@@ -221,7 +222,7 @@ export function VoicePrices({
       describe={describe}
       pinSave={wayOn !== undefined && rows.length > 0}
       wayOn={wayOn}
-      beforeActions={rows.some(row => row.accept && becomesNew(row)) && footer}
+      beforeActions={added.length > 0 && footer?.(added)}
     >
       {(review, scroller) =>
         children({controls, review: rows.length > 0 ? review : [], scroller, holdsDictated})

@@ -2,7 +2,7 @@ import {useState} from 'react';
 import type {Money, WorkUnit} from '#/domain';
 import {parseQty, parseRubles} from '#/domain';
 import type {TypedWork} from '#/ledger/prices/typed-work';
-import {isBegun, typedWork} from '#/ledger/prices/typed-work';
+import {isBegun, isForNextObjects, typedWork} from '#/ledger/prices/typed-work';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -76,7 +76,8 @@ export function NewWorkForm({
   priceLabel = 'Цена, ₽',
   buttonTitle = 'Добавить',
 }: NewWorkFormProps) {
-  const {name, unit, qty, alsoDefault} = typed;
+  const {name, unit, qty} = typed;
+  const alsoDefault = isForNextObjects(typed);
   const [busy, run] = useBusy();
   const price = priceOptional && !typed.price.trim() ? 0 : parseRubles(typed.price);
   const add = () => {
