@@ -4,9 +4,9 @@ import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {matchWork, priceDoubt} from '#/domain';
+import {priceDoubt} from '#/domain';
 import {addWorkType, applyPriceChanges} from '#/ledger/prices/default-prices';
-import {askNewWork} from '#/ledger/prices/new-work';
+import {askNewWork, checkNewWork} from '#/ledger/prices/new-work';
 import {liveNorms} from '#/ledger/prices/norms';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
@@ -61,7 +61,7 @@ export function DefaultPricesScreen() {
     return isSaved;
   };
   const newWorks = useNewWorks(async ({name, unit, price}) => {
-    const match = matchWork({name, unit}, nameableWorks(db));
+    const match = checkNewWork(nameableWorks(db), name, unit);
     const answer = await askNewWork(appAlert, match, {blockSame: true, price});
     if (answer === 'cancel') return false;
     return answer === 'take' && match.kind !== 'none'

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import type {Money, WorkMatch} from '#/domain';
+import type {Money, WorkMatch, WorkRef} from '#/domain';
 import {formatRub, likelyPrice, matchWork, pricePerUnit} from '#/domain';
 import type {NewWork} from './object-price-list';
 import {addKnownWorkToObject, addObjectWork, listObjectPrice} from './object-price-list';
@@ -16,6 +16,9 @@ export interface DialogAnswer {
 
 /** Shows a question; with a "cancel" answer it can also be dismissed, which gives that answer. */
 export type Ask = (title: string, message: string, answers: DialogAnswer[]) => void;
+
+export const checkNewWork = (refs: readonly WorkRef[], name: string, unit: string): WorkMatch =>
+  matchWork({name, unit}, refs);
 
 /**
  * Asks whether the new work is the one it matched, which then gets the typed price. `blockSame`: the same work can't
@@ -68,7 +71,7 @@ export async function addObjectWorkGuarded(
   onError: (error: unknown) => void = rethrow,
 ): Promise<string | null> {
   const {name, unit, price} = work;
-  const match = matchWork({name, unit}, nameableWorks(db, objectId));
+  const match = checkNewWork(nameableWorks(db, objectId), name, unit);
   if (match.kind === 'same' && isOnObject(db, objectId, match.ref.id)) {
     await askNewWork(ask, match, {blockSame: true});
     return null;
