@@ -534,32 +534,34 @@ for (const isLeft of [false, true]) {
   });
 }
 
-test('a payment goes to the object on which the user leaves the day, though he has named another', async ({
-  page,
-  standIn,
-}) => {
-  const heard = await openSiteAndGarage(page);
-  const paid = [{words: 'дали 50 тысяч', sum: 50_000_00, was_sum: null}];
-  const items = heard.items.slice(1, 2);
-  const told = {...heard, site: 'в гараже', items, writeoffs: [], buys: [], paid};
-  standIn.model.script('voice_output', told);
-  await button(page, 'Надиктовать выработку').click();
-  await page.getByRole('radio', {name: 'Дом'}).click();
-  await dictate(page);
-  await button(page, 'Провести выработку').click();
-  await answer(page, 'На том ли объекте?', 'Оставить здесь');
-  await answer(page, 'Внесите и это', 'Платёж / расход');
-  await button(page, 'Сохранить').click();
-  await expect
-    .poll(() =>
-      page.evaluate(() =>
-        app.expoDb
-          .getAllSync('SELECT name FROM cash_ops c JOIN objects o ON o.id = c.object_id')
-          .map(row => Object.values(row)),
-      ),
-    )
-    .toEqual([['Дом']]);
-});
+for (const isAlone of [false, true]) {
+  test(`a payment goes to the object ${isAlone ? 'that the user has named, if it is all he told of' : 'on which the user leaves the day, though he has named another'}`, async ({
+    page,
+    standIn,
+  }) => {
+    const heard = await openSiteAndGarage(page);
+    const paid = [{words: 'дали 50 тысяч', sum: 50_000_00, was_sum: null}];
+    const items = isAlone ? [] : heard.items.slice(1, 2);
+    const told = {...heard, site: 'в гараже', items, writeoffs: [], buys: [], paid};
+    standIn.model.script('voice_output', told);
+    await button(page, 'Надиктовать выработку').click();
+    await page.getByRole('radio', {name: 'Дом'}).click();
+    await dictate(page);
+    await button(page, isAlone ? 'Готово' : 'Провести выработку').click();
+    if (!isAlone) await answer(page, 'На том ли объекте?', 'Оставить здесь');
+    await answer(page, 'Внесите и это', 'Платёж / расход');
+    await button(page, 'Сохранить').click();
+    await expect
+      .poll(() =>
+        page.evaluate(() =>
+          app.expoDb
+            .getAllSync('SELECT name FROM cash_ops c JOIN objects o ON o.id = c.object_id')
+            .map(row => Object.values(row)),
+        ),
+      )
+      .toEqual([[isAlone ? 'Гараж' : 'Дом']]);
+  });
+}
 
 test('work that is told instead of a wrong one can go where that stands, though another object is chosen', async ({
   page,

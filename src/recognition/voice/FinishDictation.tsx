@@ -186,12 +186,14 @@ export function FinishDictation({
     change({isPlaced: true});
     askAboutMoney(toldHere.filter(isLeft));
   };
+  // Money alone goes where he has said, and there is nothing to leave here.
+  const doubt = hasUnbooked(draft) ? siteDoubt : null;
   const askToPost = () =>
     askDespite(
       'На том ли объекте?',
-      siteDoubt && hasUnbooked(draft) ? [siteDoubt.text] : [],
-      {text: 'Оставить здесь', onPress: siteDoubt ? leaveHere : () => askAboutMoney()},
-      siteDoubt ? waysTo(siteDoubt.buttons) : {},
+      doubt ? [doubt.text] : [],
+      {text: 'Оставить здесь', onPress: doubt ? leaveHere : () => askAboutMoney()},
+      doubt ? waysTo(doubt.buttons) : {},
     );
   // Of a payment and a purchase, one may be in the books already.
   const askAboutMoney = ([first, ...others] = left): void => {
