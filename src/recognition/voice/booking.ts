@@ -314,10 +314,10 @@ function takeOutUnused(tx: Database, draft: VoiceConfirmDraft, deps: ServiceDeps
 function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | null {
   const items = openCorrections(db, draft.items);
   const writeoffs = openCorrections(db, draft.writeoffs);
-  const {date, note, wentToEnter, paidLater = []} = draft;
+  const {date, note, wentToEnter, paidLater = [], isPlaced} = draft;
   const isMoneyOnly = paidLater.length > 0;
   if (items.length + writeoffs.length === 0 && !isMoneyOnly) return null;
-  const money = {wentToEnter, paidLater, isMoneyOnly};
+  const money = {wentToEnter, paidLater, isMoneyOnly, isPlaced};
   return {date, note, items, writeoffs, photos: [], buys: [], ...money};
 }
 

@@ -42,7 +42,7 @@ import type {ToldLine} from './told-so-far';
 import {beyondRecorded, namesNoFigure} from './told-so-far';
 import type {VoiceConfirmDraft, VoiceLine} from './draft';
 import {isDoneElsewhere, mainButton} from './draft';
-import {moveDictation} from './other-object';
+import {moveDictation, placeOfMoney} from './other-object';
 import {meantAgain} from './told-earlier';
 
 test('a correction of material waits for its record, and writes nothing off', () => {
@@ -318,6 +318,15 @@ test('a payment that was told with work is that of the object on which he has bo
   const payment = {kind: 'in', category: 'customer_payment', amount: 30_000_00} as const;
   createCashOp(db, {...payment, object_id: house, op_date: '2026-03-09'}, deps);
   expect(closeDone(db, day.job.id, deps)).toBe(true);
+});
+
+test('a payment that is entered later goes where he has left the day, though he named another object', () => {
+  const {db, house, cable, dictate, book} = openToldDays();
+  const paid = [{words: 'аванс дали тридцать', sum: 30_000_00}];
+  const day = dictate('2026-03-09T17:00:00.000Z', [], [[cable, 5]], {site: 'в гараже', paid})();
+  book(day, {...day.start, isPlaced: true, paidLater: [paid[0]!.words]});
+  const rest = openDictation(db, day.job.id)!;
+  expect(placeOfMoney(db, rest, rest.start, 'paid', paid[0]!)).toEqual({objectId: house});
 });
 
 test('a correction told with new work leads to its record, and waits until that is mended', () => {
