@@ -11,9 +11,10 @@ import {
   localDay,
   nearestKopeck,
   roundQty,
+  speaksOf,
 } from '#/domain';
 import {isUndoAsked} from '#/ledger/crews/record-status';
-import {allSites, withShortNames} from '#/ledger/output/told-site';
+import {allSites, deniesStranger, withShortNames} from '#/ledger/output/told-site';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {samePlace} from '#/ledger/stock/places';
@@ -55,7 +56,10 @@ export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[
   const site = sites.find(({id}) => id === right);
   if (!site) return [];
   const named = {place: [site.name, site.address].join(' '), customer: site.customer_name};
-  const wrong = sites.filter(one => isWrongSite(said, named, one));
+  const isStrangers = speaksOf(said, site) && deniesStranger(db, words ?? '', sites);
+  const wrong = sites.filter(one =>
+    isStrangers ? one.id !== right : isWrongSite(said, named, one),
+  );
   return [...wrong.map(({id}) => id), ...(isForWarehouse(said) ? [null] : [])];
 }
 

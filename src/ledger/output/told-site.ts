@@ -63,6 +63,16 @@ export function withShortNames<Place extends Site>(db: Database, sites: readonly
   });
 }
 
+/** «Не от тёти Светы, а от Игоря»; «не на Сбер» is no customer. */
+const DENIED = /(?<!\p{L})[Нн]е (?!(?:на|во?) )(?:\p{Ll}+ ){0,2}(\p{Lu}\p{L}+)/gu;
+
+/** Whether he denies one whom nobody is called like: Света may be the Светлана of the books, or any other customer. */
+export function deniesStranger(db: Database, said: string, sites: readonly Site[]): boolean {
+  const names = Array.from(said.matchAll(DENIED), ([, name = '']) => name);
+  const known = names.length > 0 ? withShortNames(db, sites) : [];
+  return names.some(name => !known.some(site => speaksOf(name, site)));
+}
+
 export const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));
 
 /**

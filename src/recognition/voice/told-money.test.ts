@@ -592,6 +592,26 @@ test.each(['Оля', 'Ольга'])('«не %s дала, а Игорь» is abou
   expect(known(first, hers!).entered?.id).toBe(right);
 });
 
+test.each<[string, string[], boolean]>([
+  ['Три тысячи это не Света дала, а Игорь', ['Светлана Юрьевна'], true],
+  ['Три тысячи дал Игорь, а не тётя Света', ['Светлана Юрьевна'], true],
+  ['Три тысячи это не Света дала, а Игорь', ['Светлана Юрьевна', 'Пётр'], false],
+  ['Три тысячи это не Пётр дал, а Игорь', ['Светлана Юрьевна', 'Пётр'], true],
+  ['Игорь три тысячи не на Сбер перевёл, а на Тинькофф', ['Светлана Юрьевна'], false],
+  ['Игорь три тысячи дал', ['Светлана Юрьевна'], false],
+])('«%s» may be about the same sum of %j: %s', (words, payers, is) => {
+  const {db, deps, object} = openBooks();
+  const his = object('Гагарина 7', {customer_name: 'Игорь'});
+  const payment = {kind: 'in', category: 'customer_payment', amount: 3000_00} as const;
+  const ids = payers.map(customer_name => {
+    const object_id = object(`У ${customer_name}`, {customer_name});
+    return createCashOp(db, {...payment, object_id, op_date: '2026-03-09'}, deps);
+  });
+  const paid = [{words, payer: 'Игорь', sum: 3000_00}];
+  const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: his}, {});
+  expect([told!.like?.id, told!.isMisplaced]).toEqual([is ? ids.at(-1) : undefined, is]);
+});
+
 test('a payment is found where its sum and its object were wrong', () => {
   const {db, deps, object} = openBooks();
   const [wrong, right] = ['Садовая 5', 'Лесная 3'].map(name =>

@@ -33,7 +33,7 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {receivedByObject} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
-import {allSites, withShortNames} from '#/ledger/output/told-site';
+import {allSites, deniesStranger, withShortNames} from '#/ledger/output/told-site';
 import type {NamedGoods} from '#/recognition/matching';
 import {areSameGoods, namesThing} from '#/recognition/matching';
 import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
@@ -225,6 +225,24 @@ function isPaidWrongly(
   );
 }
 
+/** Those of the sum that stand where he says that it was wrong, on whatever day. */
+function paidWrongly(
+  db: Database,
+  told: ToldSum,
+  sites: readonly BuildingObject[],
+  day: string,
+): Entered[] {
+  const {words, payer, site: called} = told;
+  const paid = (days: number) => paymentsOf(db, {...told, day, days});
+  const named = paid(CORRECTED_WITHIN).filter(found => isPaidWrongly(db, told, sites, found));
+  const right = called ?? payer;
+  if (named.length > 0 || !right || !deniesStranger(db, words, sites)) return named;
+  const others = sites.filter(site => !speaksOf(right, site)).map(({id}) => id);
+  const near = paid(DAYS_APART - 1).filter(({object_id}) => others.includes(object_id ?? ''));
+  // Of several nobody knows which one is hers.
+  return near.length === 1 ? near : [];
+}
+
 const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>
   hasAny(db, teamPayouts, and(eq(teamPayouts.cash_op_id, id), eq(teamPayouts.member_id, crew)));
 
@@ -350,13 +368,7 @@ export function toldMoney(
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const later = paidLater.includes(one.words) ? since : undefined;
     const near = daysOf(one).flatMap(at => read(db, {...one, day: at, days, later, isWrong}));
-    // On whatever day.
-    const others =
-      told === 'paid'
-        ? paymentsOf(db, {...one, day: on, days: CORRECTED_WITHIN}).filter(found =>
-            isPaidWrongly(db, one, sites, found),
-          )
-        : [];
+    const others = told === 'paid' ? paidWrongly(db, one, sites, on) : [];
     const isNamedWrong = ({id}: Entered) => others.some(other => other.id === id);
     const [first] = [...near, ...others]
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
@@ -465,7 +477,12 @@ export function toldMoney(
       : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
     const known = corrects ?? like;
-    const isMisplaced = told === 'paid' && Boolean(known) && isPaidWrongly(db, rest, sites, known!);
+    const isMisplaced =
+      told === 'paid' &&
+      known !== undefined &&
+      paidWrongly(db, {...rest, sum: known.amount}, sites, namedDay(rest.day, day)).some(
+        ({id}) => id === known.id,
+      );
     const found = {entered, like, last, corrects, isMisplaced, waiting, own, crew};
     return {...rest, ...found, sum, was_sum: wrong, key, date: opensOn({...rest, sum})};
   });
