@@ -612,6 +612,24 @@ test.each<[string, string[], boolean]>([
   expect([told!.like?.id, told!.isMisplaced]).toEqual([is ? ids.at(-1) : undefined, is]);
 });
 
+test.each([
+  ['Восемьсот за мусор это не Светлане, а Игорю', 'у Игоря', true],
+  ['Восемьсот за мусор это не Свете, а Игорю', 'у Игоря', true],
+  ['Восемьсот за мусор это не на Садовую, а на Гагарина', 'на Гагарина', true],
+  ['Восемьсот за мусор отдал', 'на Гагарина', false],
+])('«%s» is what was spent for another: %s, %s', (words, site, is) => {
+  const {db, deps, object} = openBooks();
+  const [hers, his] = [
+    object('Садовая 5', {customer_name: 'Светлана Юрьевна'}),
+    object('Гагарина 7', {customer_name: 'Игорь'}),
+  ];
+  const spent = {kind: 'out', category: 'other', amount: 800_00, note: 'мусор'} as const;
+  const id = createCashOp(db, {...spent, object_id: hers, op_date: DAY}, deps);
+  const paid = [{words, sum: 800_00, is_expense: true}];
+  const [told] = toldMoney(db, answered({paid, site}), 'paid', {day: DAY, objectId: his}, {});
+  expect([told!.like?.id, told!.isMisplaced]).toEqual([id, is]);
+});
+
 test('a payment is found where its sum and its object were wrong', () => {
   const {db, deps, object} = openBooks();
   const [wrong, right] = ['Садовая 5', 'Лесная 3'].map(name =>

@@ -344,6 +344,12 @@ export function toldMoney(
   // Who gives as much again has paid twice.
   const isToldAnew = ({date, note}: Entered) =>
     date > day && paidSince(db, since.from).some(({words}) => note?.includes(words));
+  // What he has spent has no payer, only whom it was for.
+  const standWrongly = (one: ToldSum) => {
+    const right = one.site ?? site;
+    const meant = one.is_expense ? {...one, site: right, payer: right} : one;
+    return told === 'paid' ? paidWrongly(db, meant, sites, namedDay(one.day, day)) : [];
+  };
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = namedDay(one.day, day);
     const corrected = one.day ? DAYS_APART - 1 : CORRECTED_WITHIN;
@@ -368,7 +374,7 @@ export function toldMoney(
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const later = paidLater.includes(one.words) ? since : undefined;
     const near = daysOf(one).flatMap(at => read(db, {...one, day: at, days, later, isWrong}));
-    const others = told === 'paid' ? paidWrongly(db, one, sites, on) : [];
+    const others = standWrongly(one);
     const isNamedWrong = ({id}: Entered) => others.some(other => other.id === id);
     const [first] = [...near, ...others]
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
@@ -478,11 +484,8 @@ export function toldMoney(
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
     const known = corrects ?? like;
     const isMisplaced =
-      told === 'paid' &&
       known !== undefined &&
-      paidWrongly(db, {...rest, sum: known.amount}, sites, namedDay(rest.day, day)).some(
-        ({id}) => id === known.id,
-      );
+      standWrongly({...rest, sum: known.amount}).some(({id}) => id === known.id);
     const found = {entered, like, last, corrects, isMisplaced, waiting, own, crew};
     return {...rest, ...found, sum, was_sum: wrong, key, date: opensOn({...rest, sum})};
   });

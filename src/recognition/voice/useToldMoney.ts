@@ -149,14 +149,17 @@ export function useToldMoney(
     // It may be the very one, which went to another customer.
     const isElsewhere = like?.object_id && objectId && like.object_id !== objectId;
     const mayBeIt =
-      like?.category === 'customer_payment' || (isElsewhere && like.purchase_id === like.id);
+      like?.category === 'customer_payment' ||
+      (isElsewhere && (like.purchase_id ? like.purchase_id === like.id : entry.isMisplaced));
+    // What it was spent on stands there, and the customer reads it.
+    const note = is_expense ? undefined : words;
     return {
       ...{key, words, text: textOf(entry), isEntered: entered !== undefined, own},
       ...(toWaiting && {putOff: () => void read()}),
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
         !corrects && {
-          correct: wayTo(correction, {editId: like.id, objectId, note: words, ...right}),
+          correct: wayTo(correction, {editId: like.id, objectId, note, ...right}),
         }),
     };
   });
