@@ -1,8 +1,18 @@
 // Who agrees one price for a room or a flat often pays it in parts, each a line of its own.
 
-/** «Первая половина», «2-й платёж», «остаток», and «1 этап» behind a comma: «Кабинет 1» is a room. */
-const PART =
-  /(?<!\p{L})(?:(?:(перв|втор|трет|последн|оставш)\p{L}*|(\d+)-\p{L}+|(?<=,\s*)(\d+))\s+)?(половин|част(?=[ьи])|этап|плат[её]ж|оплат|аванс|предоплат|остат|сейчас)\p{L}*(?:\s+\d+\s?%)?/giu;
+const OF_SO_MANY = /\s+из\s+(?:\d|дв|тр|чет|пят)[\p{L}\d]*/u.source;
+
+const WHICH = /(перв|втор|трет|последн|оставш)\p{L}*|(\d+)-\p{L}+|(?<=,\s*)(\d+)/u.source;
+
+const WHAT =
+  /(половин|част(?=[ьие])|трет(?=[ьи](?!\p{L}))|этап|плат[её]ж|оплат|аванс|предоплат|остат|сейчас)\p{L}*/u
+    .source;
+
+/** «Первая половина», «2-й платёж», «часть 1 из 3», «остаток», and «1 этап» behind a comma: «Кабинет 1» is a room. */
+const PART = new RegExp(
+  `(?<!\\p{L})(?:(?:${WHICH})(?:${OF_SO_MANY})?\\s+)?${WHAT}(?:\\s+\\d+\\s?%|(?:\\s+(\\d+))?${OF_SO_MANY})?`,
+  'giu',
+);
 
 /** The name of the whole price, where it has one. */
 export const withoutPart = (name: string): string => name.replaceAll(PART, ' ');
@@ -13,8 +23,8 @@ const ORDINALS = ['перв', 'втор', 'трет'];
 export function partNamed(name: string): string | undefined {
   const [part] = name.toLowerCase().replaceAll('ё', 'е').matchAll(PART);
   if (!part) return undefined;
-  const [, word, ofMany, stage, what] = part;
-  const no = Number(ofMany ?? stage ?? 1);
+  const [, word, ofMany, stage, what, place] = part;
+  const no = Number(ofMany ?? stage ?? place ?? 1);
   return `${word ?? ORDINALS[no - 1] ?? no} ${what}`;
 }
 
