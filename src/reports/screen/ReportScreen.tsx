@@ -71,9 +71,10 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const today = toIsoDate(new Date());
   const {head, lines, markup, includeMaterials, resetKey} = session;
   const period = reportPeriod(session, today);
+  const billsWork = lines.some(line => line.kind === 'work' && line.qty_billed > 0);
   const [checks] = useDbQuery(
-    () => (period ? reportChecks(db, objectId, period, today) : []),
-    [db, objectId, period, today],
+    () => (period ? reportChecks(db, objectId, period, today, billsWork) : []),
+    [db, objectId, period, today, billsWork],
   );
   const hasRoomPrice = lines.some(isPriceOfWork);
   const around = useMemo(

@@ -170,8 +170,9 @@ it('names material whose price is still to come, be it from another device', () 
 it.each([
   ['Под ключ', [expect.stringMatching(/08\.03\.2026 11\s500\s₽ выставлены вашей строкой/)]],
   ['Доставка', []],
-  // It is named beside the work of its room.
+  // They are named beside the work that they stand for.
   ['Кухня под ключ', []],
+  ['Ремонт квартиры на Садовой, первая часть из трёх', []],
 ])('says that a price billed before the work began stands beside the work: %s', (name, notes) => {
   const {db, deps, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
   const bill = (period: Period, lines: ReportLine[]) => {
@@ -185,6 +186,7 @@ it.each([
   deps.at('2026-03-10T10:00:00.000Z');
   work(priced('Розетка', 350_00), 2, second!.from, {note: 'Кухня'});
   expect(reportChecks(db, site, second!, TODAY)).toEqual(notes);
+  expect(reportChecks(db, site, second!, TODAY, false)).toEqual([]);
   bill(second!, startLines(db, site, second!));
   expect(reportChecks(db, site, third!, TODAY)).toEqual([]);
 });

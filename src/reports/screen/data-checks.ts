@@ -4,6 +4,7 @@ import {
   chargedWithoutRecords,
   formatPeriod,
   formatRub,
+  isFlatPrice,
   isWithin,
   qtyWithUnit,
   repeatedEntry,
@@ -33,6 +34,7 @@ export function reportChecks(
   objectId: string,
   period: Period,
   today: string,
+  billsWork = true,
 ): string[] {
   const ahead = firstDayAhead(db, objectId, today);
   const left = leftBefore(db, objectId, period);
@@ -58,7 +60,7 @@ export function reportChecks(
   const waiting = sent.filter(({awaited}) => awaited);
   return [
     ...otherVersionsNotes(db, objectId, period),
-    ...chargedBefore(db, objectId, period),
+    ...(billsWork ? chargedBefore(db, objectId, period) : []),
     ...enteredTwice(db, objectId, period),
     ...(overlappingReport(db, objectId, period) ? [] : toldOfCustomer(db, objectId, period)),
     left !== null && leftBeforeNote(left.since, left.amount),
@@ -93,9 +95,11 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
   const last = sentPeriods(db, objectId)
     .filter(({to}) => to < from)
     .at(-1);
-  const charged = last ? chargedWithoutRecords(linesInRooms(db, objectId, last)) : 0;
+  const lines = last ? linesInRooms(db, objectId, last) : [];
+  // Beside a price for the flat the draft offers to take the work out.
+  const charged = lines.some(isFlatPrice) ? 0 : chargedWithoutRecords(lines);
   if (!last || charged === 0) return [];
   return [
-    `В отчёте за ${formatPeriod(last)} ${formatRub(charged)} выставлены вашей строкой. Если работы отсюда в неё входят, вычтите её скидкой - иначе заказчик заплатит дважды.`,
+    `В отчёте за ${formatPeriod(last)} ${formatRub(charged)} выставлены вашей строкой. Если это предоплата за работы отсюда, вычтите её скидкой - иначе заказчик заплатит дважды.`,
   ];
 }
