@@ -1,6 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {expect, it, test} from 'vitest';
-import type {ReportLine} from '#/domain';
+import type {Period, ReportLine} from '#/domain';
 import {
   dayFrom,
   extraLine,
@@ -12,6 +12,7 @@ import {
 import {readCash} from '#/entry/cash/cash-form';
 import type {CashParams} from '#/entry/cash/open-cash';
 import {newCash} from '#/entry/cash/open-cash';
+import {reportPayments} from '#/ledger/bills/billing';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {hideFinding} from '#/ledger/dismissed-findings';
@@ -19,6 +20,7 @@ import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
+import {periodMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {deleteOutput} from '#/ledger/output/output-edits';
@@ -388,6 +390,45 @@ it('asks no more for the rest of a room’s price that the customer doesn’t ow
   send(40_000_00, 0);
   expect(offered().map(({text}) => text)).toEqual([expect.stringMatching(/убрано на 45\s000\s₽/)]);
 });
+
+test.each(['nothing more', 'a draft that was begun'])(
+  'work done for nothing after the last bill is free, and asked about no more: %s',
+  begun => {
+    const {db, deps, site, priced, work, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+    const putty = material({name: 'Шпаклёвка'});
+    buy(putty, 10, 50_00);
+    const puttying = priced('Шпаклёвка стен', 350_00, 'м²');
+    work(puttying, 40, '2026-03-10');
+    const period = {from: '2026-03-10', to: '2026-03-10'};
+    const lines = startLines(db, site, period);
+    saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-12'} as const;
+    createCashOp(db, {...payment, amount: 14_000_00, object_id: site}, deps);
+    expect(whatWaits(db, site, TODAY)).toEqual([]);
+
+    work(puttying, 3, TODAY, {writeoffs: [{material_id: putty, qty: 2}]});
+    if (begun !== 'nothing more') {
+      const withoutWork = (days: Period) =>
+        startLines(db, site, days).map(line => markAdjusted({...line, qty_billed: 0}));
+      createReport(db, site, withoutWork, deps);
+    }
+    const [asked] = whatWaits(db, site, TODAY);
+    expect(asked?.text).toMatch(/работы на 1\s050\s₽/);
+    expect(asked!.settle!.map(({label}) => label)).toEqual(['Сделано бесплатно']);
+    asked!.settle![0]!.book(db, deps);
+
+    expect(whatWaits(db, site, TODAY)).toEqual([]);
+    expect(getObjectFinance(db, site)).toMatchObject({
+      ...{billed: 14_000_00, margin: 13_900_00, debt: 0, unbilled: 0},
+    });
+    const april = periodMoney(db, {from: '2026-04-01', to: '2026-04-30'});
+    expect(april).toMatchObject({margin: -100_00});
+    expect([...reportPayments(db, site).values()].map(({status}) => status)).not.toContain('draft');
+    expect(changedBills(db)).toEqual([]);
+    setObjectStatus(db, site, 'done', deps);
+    expect(leftBehind(db, TODAY)).toEqual([]);
+  },
+);
 
 it('leads to a refund of what was paid beyond a bill before the object is closed', () => {
   const {db, deps, site, priced, work, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);

@@ -52,7 +52,12 @@ import {billsMore, billsToMend, changeTexts} from '#/reports/lines/report-change
 import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 import type {PaidBeyond} from '#/reports/sending/price-for-all';
-import {daysPaidForAll, paidBeyond, payLater} from '#/reports/sending/price-for-all';
+import {
+  daysPaidForAll,
+  doneForNothing,
+  paidBeyond,
+  payLater,
+} from '#/reports/sending/price-for-all';
 import {forgiveRest} from '#/reports/sending/sent-reports';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
@@ -100,7 +105,10 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
   // He may yet owe for those, and nothing is given back before that is known.
   const mayOwe = perhaps.length + notYetIn.length > 0;
   const paid = paidAhead(db, objectId, {...never, due}, today, mayOwe);
-  const settle = paid.length > 0 ? [] : payLater(db, objectId, never, today);
+  const settle =
+    paid.length > 0
+      ? []
+      : [...payLater(db, objectId, never, today), ...doneForNothing(db, objectId, never, today)];
   return [
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never).map((one, i) => (i === 0 ? {...one, settle} : one)),

@@ -38,7 +38,9 @@ function openTiling(agree: (line: ReportLine) => ReportLine) {
 it('offers the price that was agreed in an earlier bill, and asks no more once it is taken', () => {
   const {db, deps, site, priced, work, tiles, bill, next} = openTiling(at(2_000_00));
   work(priced('Розетка', 350_00), 3, '2026-03-02');
-  bill('2026-03-02');
+  // Some had to be done again, for nothing.
+  work(tiles, 1, '2026-03-02', KITCHEN);
+  bill('2026-03-02', at(0));
   work(tiles, 6, '2026-03-03', {note: 'Санузел'});
   const {found} = next();
   expect(found?.text.replaceAll('\u00a0', ' ')).toBe(

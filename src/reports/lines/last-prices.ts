@@ -16,7 +16,7 @@ import {storedLines} from '#/ledger/bills/stored-lines';
 import {isOwnObject} from '#/ledger/crews/links';
 import {sentPeriods} from '#/reports/records/records';
 
-/** Each work as the customer was last billed for it before these days. */
+/** Each work as the customer last paid for it before these days: what was given away once was no price. */
 export function lastBilledWork(db: Database, objectId: string, {from}: Period): ReportLine[] {
   const earlier = sentPeriods(db, objectId).filter(({to}) => to < from);
   const works = earlier.flatMap(({id}) => {
@@ -26,6 +26,7 @@ export function lastBilledWork(db: Database, objectId: string, {from}: Period): 
         line.kind === 'work' &&
         line.qty_fact > 0 &&
         line.qty_billed > 0 &&
+        line.price_billed > 0 &&
         !isPartOfPrice(line, lines),
     );
     return [...groupBy(billed, line => line.source_id)];
@@ -79,8 +80,7 @@ export function atLastPrices<Line extends ReportLine>(
         qty_billed === qty_fact,
     );
     const {price_billed: price} = carryAdjustments<ReportLine>([line], before)[0]!;
-    // What was given away once is to be paid for the next time.
-    if (price === line.price_billed || price === 0) return line;
+    if (price === line.price_billed) return line;
     const now = formatRub(line.price_billed);
     changes.add(`«${line.name}» - ${pricePerUnit({...line, price})}, здесь ${now}`);
     return overrideLinePrice(line, price);

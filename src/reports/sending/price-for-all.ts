@@ -15,6 +15,7 @@ import {
   isWorthReminding,
   kopecks,
   localDay,
+  overrideLinePrice,
   reportTotals,
   upTo,
 } from '#/domain';
@@ -122,6 +123,25 @@ export function payLater(
   if (!next || !isVerbal || !isWorthReminding(due - received)) return [];
   const label = received > 0 ? 'Остальное доплатит' : 'Заплатит потом';
   return [{label, book: billing(objectId, 0, today)}];
+}
+
+/** A favour after the last bill, or work that had to be done again, is billed at nothing. */
+export function doneForNothing(
+  db: Database,
+  objectId: string,
+  {due, received, work, material, versions}: NeverBilled,
+  today: string,
+): Settling[] {
+  const open = kopecks(work + material);
+  const isPaidFor = isWorthReminding(kopecks(received - (due - open)));
+  if (open === 0 || isPaidFor || versions.length > 0) return [];
+  const bill = nextBill(db, objectId, today);
+  const isAfterBill = bill && sentPeriods(db, objectId).some(({to}) => to < bill.period.from);
+  if (!isAfterBill) return [];
+  const lines = bill.lines.map(line => overrideLinePrice({...line, qty_billed: line.qty_fact}, 0));
+  const book: Settling['book'] = (books, deps) =>
+    void acceptVerbally(books, {objectId, ...bill, lines}, deps);
+  return [{label: 'Сделано бесплатно', book}];
 }
 
 /** What comes of a payment beyond a price for everything, or for an object that is out of work: who pays later rounds, too. */
