@@ -58,15 +58,22 @@ export function useObjectMenu(
       };
       return {text, onPress};
     };
-    appAlert(title, [message, ...waitingTexts(waiting, isLeftListed)].join('\n\n'), [
-      CANCEL,
-      ...Array.from(waysOn(waiting), ([text, route]) => ({
-        text,
-        onPress: () => router.push(route),
-      })),
-      ...waiting.flatMap(({settle = []}) => settle.map(settling)),
-      ...answers,
-    ]);
+    const ask = (about: readonly Waiting[], texts: readonly string[], last: DialogButton[]) =>
+      appAlert(title, [...texts, ...waitingTexts(about, isLeftListed)].join('\n\n'), [
+        CANCEL,
+        ...Array.from(waysOn(about), ([text, route]) => ({
+          text,
+          onPress: () => router.push(route),
+        })),
+        ...about.flatMap(({settle = []}) => settle.map(settling)),
+        ...last,
+      ]);
+    const afterwards = waiting.flatMap(one => one.afterwards ?? []);
+    const askOnce = (answer: DialogButton) => ({
+      ...answer,
+      onPress: () => ask(afterwards, [], [answer]),
+    });
+    ask(waiting, [message], afterwards.length > 0 ? answers.map(askOnce) : answers);
   };
 
   const actions = {

@@ -445,10 +445,10 @@ it('leads to a refund of what was paid beyond a bill before the object is closed
   expect(waiting.map(({text}) => text)).toEqual([expect.stringMatching(/Если вернёте их/)]);
   // What lies there may have been put in, and he owes for it then.
   const meter = buy(material({name: 'Счётчик'}), 2, 1_600_00, site);
-  expect([...waysOn(whatWaits(db, site, TODAY)).keys()]).toEqual([
-    'Открыть отчёты',
-    'Списать израсходованное',
-  ]);
+  const beside = whatWaits(db, site, TODAY);
+  expect([...waysOn(beside).keys()]).toEqual(['Открыть отчёты', 'Списать израсходованное']);
+  // Who leaves it there or takes it away is asked then.
+  expect(beside.flatMap(({afterwards}) => afterwards ?? [])).toEqual(waiting);
   deletePurchase(db, meter, deps);
   const {params} = waysOn(waiting).get('Внести возврат') as {params: CashParams};
   const {start, date} = newCash(db, params, TODAY);

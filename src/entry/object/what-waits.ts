@@ -67,6 +67,8 @@ export interface Waiting {
   names?: string;
   /** Where the user deals with it. */
   way: {label: string; route: Href};
+  /** What is still to be asked when he closes the object all the same. */
+  afterwards?: Waiting;
   /** Another place for it. */
   otherWay?: Waiting['way'];
   /** Deals with it at once. */
@@ -246,10 +248,11 @@ function paidAhead(
   if (!paid) return [];
   const {text, settle, back} = paid;
   const toReports = {text, settle, way: reportsWay(objectId)};
-  if (!back || mayOwe) return [toReports];
+  if (!back) return [toReports];
   const otherWay = refundWay(objectId, back);
   const advice = `Если вернёте их заказчику, нажмите «${otherWay.label}».`;
-  return [{...toReports, text: `${text} ${advice}`, otherWay}];
+  const withRefund = {...toReports, text: `${text} ${advice}`, otherWay};
+  return [mayOwe ? {...toReports, afterwards: withRefund} : withRefund];
 }
 
 const refundWay = (objectId: string, sum: Money) => {
