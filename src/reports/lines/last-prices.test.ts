@@ -4,7 +4,7 @@ import {extraLine, overrideLinePrice} from '#/domain';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createReport} from '#/reports/records/records';
-import {saveSentReport, sendReport} from '#/reports/sending/sent-reports';
+import {acceptVerbally, saveSentReport, sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {atLastPrices, lastBilledWork, usualMarkup} from './last-prices';
@@ -92,6 +92,11 @@ it('names the markup of the last customer on a bill that has none', () => {
   // A week of chasing walls.
   bill(next, 'work', '2026-03-02');
   expect(usualMarkup(db, next)).toEqual({name: 'Дом', percent: 15});
+  // A neighbour has paid for a siphon at the door.
+  deps.at('2026-04-07T09:00:00.000Z');
+  const siphon = {...extraLine('Сифон', 'шт', 1, 420_00), kind: 'material' as const};
+  const day = {from: '2026-03-03', to: '2026-03-03'};
+  acceptVerbally(db, {objectId: object('Сосед'), period: day, lines: [siphon]}, deps);
   expect(usualMarkup(db, object('Сарай'))).toEqual({name: 'Дом', percent: 15});
   expect(usualMarkup(db, site)).toBeNull();
 });

@@ -1,4 +1,4 @@
-import {and, desc, eq, exists, gt, isNotNull, isNull} from 'drizzle-orm';
+import {and, desc, eq, exists, gt, isNotNull, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {objects} from '#/db/schema/ledger';
@@ -45,14 +45,16 @@ export function usualMarkup(
     .select()
     .from(reportLines)
     .where(and(eq(report_id, reports.id), isMaterial));
-  const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
+  const {format, sent_at} = reports;
+  // A price that was told at the door says nothing of his material.
+  const isSent = and(isNotNull(sent_at), isNull(reports.deleted_at), ne(format, 'verbal'));
   // The first bill may have been for work alone.
   const [last] = db
     .select({name: objects.name, percent: objects.markup_materials_pct})
     .from(reports)
     .innerJoin(objects, eq(objects.id, reports.object_id))
     .where(and(isOwnObject(objects.id), isSent, exists(material)))
-    .orderBy(desc(reports.sent_at))
+    .orderBy(desc(sent_at))
     .limit(1)
     .all();
   const isFirst = !sentPeriods(db, objectId).some(({id}) =>
