@@ -119,6 +119,17 @@ describe('an operation like one that stands', () => {
     expect(repeatedEntries(db)).toEqual([]);
   });
 
+  it('is another customer’s for the same work and part, of which one is paid at the door', () => {
+    const {db, deps, house, garage, priced, work, material, buy, payment, pay} = openPaid();
+    const siphon = material({name: 'Сифон', unit: 'шт'});
+    buy(siphon, 1, 420_00);
+    createManualWriteoff(db, {material_id: siphon, qty: 1, object_id: house, for_date: DAY}, deps);
+    work(house, priced(house, 900_00), {work_date: DAY});
+    work(garage, priced(garage, 1_320_00), {work_date: DAY});
+    pay({object_id: garage, amount: 1_320_00});
+    expect(opLike(db, {...payment, amount: 1_320_00})).toBeNull();
+  });
+
   it('is an expense that comes twice a day, as the user said of the last time', () => {
     const {db, deps, house, garage, payment, pay} = openPaid();
     const wage = {...payment, kind: 'out', category: 'other'} as const;

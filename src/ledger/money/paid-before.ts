@@ -164,8 +164,10 @@ export function paidAhead<Op extends Paid & {id?: string}>(
   const paidBy = readPaid(db, [one.object_id, other.object_id]);
   const [ahead, ...both] = [one, other].filter(({id, amount, op_date, object_id}) => {
     const {owed} = paidBy(object_id!, op_date);
-    if (id) return isWorthReminding(-owed);
-    return isWorthReminding(amount - owed) && !isDrafted(db, object_id!, amount);
+    const sum = id ? 0 : amount;
+    // Who has brought a siphon along is paid for it at the door, too.
+    const isBeyond = isWorthReminding(sum - owed) && isWorthReminding(sum - owedOn(db, object_id!));
+    return isBeyond && !(sum && isDrafted(db, object_id!, sum));
   });
   return ahead && both.length === 0 && !isToldAsAdvance(ahead) ? ahead : null;
 }
