@@ -7,6 +7,7 @@ import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {getReportModel} from '#/reports/lines/period-model';
 import {objectMarkup, setObjectMarkup} from '#/ledger/bills/markup';
 import {createCashOp} from '#/ledger/money/cash';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {createReport, getReportHead} from '#/reports/records/records';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
 import {sendAndAccept, sendReport, withdrawReport} from '#/reports/sending/sent-reports';
@@ -251,6 +252,22 @@ describe('a sent report', () => {
       expect(state()).toEqual({isChanged: false, grows: false});
     },
   );
+
+  it('may grow again where it was paid, and lowered since', () => {
+    const {desk, db, id, deps, site, priced, work, send} = open();
+    const lamp = work(priced('Лампа', 100_00), 1, '2026-04-02');
+    desk.reload();
+    send();
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
+    createCashOp(db, {...payment, amount: 1_200_00, object_id: site}, deps);
+    const grows = () =>
+      mayGrow(getReportHead(db, id)!, reportSurroundings(db, getReportHead(db, id), PERIOD));
+    expect(grows()).toBe(false);
+    deleteOutput(db, lamp, deps);
+    desk.reload();
+    desk.tell({type: 'editsKept'});
+    expect([getReportHead(db, id)?.total_billed, grows()]).toEqual([1_100_00, true]);
+  });
 
   it('says whether the customer is to get another bill when it is left', () => {
     const {desk, db, id, priced, work, screen, send} = open();

@@ -258,9 +258,15 @@ export interface ReportSurroundings {
   inPrices: readonly string[];
 }
 
-/** What was forgotten the first time can still go into a version that the customer has yet to get. */
+/**
+ * What was forgotten the first time can still go into a version that the customer has yet to get. Who has paid the one
+ * before needs none, unless just this is missing.
+ */
 export const mayGrow = (head: Report, {change, payment}: ReportSurroundings): boolean =>
-  !head.sent_at || change !== null || knowsEarlierVersion(head, payment);
+  !head.sent_at ||
+  change !== null ||
+  knowsEarlierVersion(head) ||
+  knowsEarlierVersion(head, payment);
 
 export function reportSurroundings(
   db: Database,
