@@ -3,7 +3,16 @@ import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Said, Site} from '#/domain';
-import {asSaid, OBJECT_STATUSES, siteMeant, siteOf, sitesLike, speaksOf, withFlat} from '#/domain';
+import {
+  asSaid,
+  nameScore,
+  OBJECT_STATUSES,
+  siteMeant,
+  siteOf,
+  sitesLike,
+  speaksOf,
+  withFlat,
+} from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {roomsOn} from './same-room';
@@ -20,27 +29,30 @@ export function sitesCalledSo(db: Database, said: Said, id?: string): ReadonlySe
   const numbers = numbersOf(place);
   const [names, words] = [/\p{Lu}\p{L}{2,}/gu, /\p{L}{3,}/gu].map(part => place.match(part) ?? []);
   const isNamed = names!.length + numbers.length > 0;
-  const stems = (isNamed ? names! : words!).map(word => word.slice(0, -1));
-  if (!isNamed && stems.length === 0) return new Set();
+  const called = isNamed ? names! : words!;
+  if (!isNamed && called.length === 0) return new Set();
   // What was told there of other places is no name of this one.
   const site = sql<string>`iif(json_valid(${outputs.llm_raw}), ${outputs.llm_raw} ->> '$.site', '')`;
   // To read each answer of ten years takes longer than to look for the word in it.
-  const mayBe = [...stems, ...numbers.map(number => number.replace('кв. ', ''))].map(
-    part => sql`instr(${outputs.llm_raw}, ${part}) > 0`,
-  );
+  const mayBe = [
+    ...called.map(word => word.slice(0, -1)),
+    ...numbers.map(number => number.replace('кв. ', '')),
+  ].map(part => sql`instr(${outputs.llm_raw}, ${part}) > 0`);
   const isThere = and(id ? eq(outputs.object_id, id) : undefined, isNull(outputs.deleted_at));
-  const called = db
+  const there = db
     .selectDistinct({id: outputs.object_id, site})
     .from(outputs)
     .where(and(isThere, ...mayBe))
     .all()
     .filter(({site}) => {
       const known = numbersOf(site ?? '');
+      // Лена has nothing to do with «на Ленина».
       return (
-        stems.every(stem => site?.includes(stem)) && numbers.every(number => known.includes(number))
+        called.every(word => nameScore(word, site ?? '') > 0) &&
+        numbers.every(number => known.includes(number))
       );
     });
-  return new Set(called.map(one => one.id));
+  return new Set(there.map(one => one.id));
 }
 
 export const wasCalledSo = (db: Database, said: Said, {id}: {id: string}): boolean =>

@@ -5,7 +5,7 @@ import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
-import {siteOfTelling} from '#/ledger/output/told-site';
+import {siteOfTelling, siteTold} from '#/ledger/output/told-site';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -229,6 +229,18 @@ test('who is called like the customer whose work stands here has paid for none o
   book(told, {...told.start, isPlaced: true});
   const paid = {words: 'тысячу дала', site};
   expect(siteOfMoney(db, 'paid', paid, {id: house})?.id).toBe(house);
+});
+
+test.each([
+  ['на Ленина', 'Елена', 'у Лены (Елены)', true],
+  ['у Андрея', null, 'у Ани (Анны)', false],
+])('work told «%s» makes its object none of %s, told «%s»', (site, customer, said, isKnown) => {
+  const {db, object, house, socket, dictate, book} = openToldDays();
+  const hers = customer && object('Мира 4', {customer_name: customer});
+  const told = dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [], {site})();
+  book(told, {...told.start, isPlaced: true});
+  expect(siteTold(db, said, {id: house})?.id).toBe(isKnown ? hers : undefined);
+  expect(siteTold(db, site, {id: house})?.id).toBe(house);
 });
 
 test.each([
