@@ -10,7 +10,12 @@ import {createCashOp} from '#/ledger/money/cash';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {createReport, getReportHead} from '#/reports/records/records';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
-import {sendAndAccept, sendReport, withdrawReport} from '#/reports/sending/sent-reports';
+import {
+  forgiveRest,
+  sendAndAccept,
+  sendReport,
+  withdrawReport,
+} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {quietScreen} from '../../../tests/books/report-screen';
 import type {ReportDesk} from './task-runner';
@@ -253,20 +258,26 @@ describe('a sent report', () => {
     },
   );
 
-  it('may grow again where it was paid, and lowered since', () => {
+  it.each([
+    ['and lowered since', 1_200_00, true],
+    ['but for a rest that was forgiven', 1_100_00, false],
+  ])('may grow again where it was paid, %s: %d', (_, amount, grows) => {
     const {desk, db, id, deps, site, priced, work, send} = open();
     const lamp = work(priced('Лампа', 100_00), 1, '2026-04-02');
     desk.reload();
     send();
     const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
-    createCashOp(db, {...payment, amount: 1_200_00, object_id: site}, deps);
-    const grows = () =>
-      mayGrow(getReportHead(db, id)!, reportSurroundings(db, getReportHead(db, id), PERIOD));
-    expect(grows()).toBe(false);
-    deleteOutput(db, lamp, deps);
+    createCashOp(db, {...payment, amount, object_id: site}, deps);
+    const state = () => {
+      const head = getReportHead(db, id)!;
+      return [head.total_billed, mayGrow(head, reportSurroundings(db, head, PERIOD))];
+    };
+    expect(state()).toEqual([1_200_00, false]);
+    if (grows) deleteOutput(db, lamp, deps);
+    else forgiveRest(db, id, deps);
     desk.reload();
     desk.tell({type: 'editsKept'});
-    expect([getReportHead(db, id)?.total_billed, grows()]).toEqual([1_100_00, true]);
+    expect(state()).toEqual([1_100_00, grows]);
   });
 
   it('says whether the customer is to get another bill when it is left', () => {

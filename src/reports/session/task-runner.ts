@@ -2,10 +2,11 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {writtenRows} from '#/db/kept-reading';
 import type {Money, Period, ReportLine} from '#/domain';
-import {localDay, messageOf, placeKey, reportTotals} from '#/domain';
+import {isWorthReminding, localDay, messageOf, placeKey, reportTotals} from '#/domain';
 import {Listeners} from '#/domain/waiting/listeners';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {knowsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
+import {owedOn} from '#/ledger/money/refunds';
 import {alreadyPaid} from '#/reports/editor/extras';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import type {UnsavedEdits} from '#/reports/lines/edited-lines';
@@ -252,6 +253,8 @@ export interface ReportSurroundings {
   change: ReportChange | null;
   /** Records of crews wait on the days of what the customer has to be sent anew. */
   crewsWait: boolean;
+  /** The customer has paid beyond all that he is asked for on the object. */
+  isPaidAhead: boolean;
   /** Those that may charge a room twice with this one. */
   others: readonly OtherBill[];
   /** Works that the user has taken out as a part of a price. */
@@ -260,13 +263,13 @@ export interface ReportSurroundings {
 
 /**
  * What was forgotten the first time can still go into a version that the customer has yet to get. Who has paid the one
- * before needs none, unless just this is missing.
+ * before needs none, but some of his money may be for just this.
  */
-export const mayGrow = (head: Report, {change, payment}: ReportSurroundings): boolean =>
-  !head.sent_at ||
-  change !== null ||
-  knowsEarlierVersion(head) ||
-  knowsEarlierVersion(head, payment);
+export const mayGrow = (
+  head: Report,
+  {change, payment, isPaidAhead}: ReportSurroundings,
+): boolean =>
+  !head.sent_at || change !== null || knowsEarlierVersion(head, isPaidAhead ? null : payment);
 
 export function reportSurroundings(
   db: Database,
@@ -275,8 +278,9 @@ export function reportSurroundings(
   hasRoomPrice = false,
 ): ReportSurroundings {
   if (!head) {
-    const none = {payment: null, overlap: null, change: null, crewsWait: false};
-    return {...none, others: [], inPrices: [], zones: 0, openLinks: 0, withdrawing: false};
+    const none = {payment: null, overlap: null, change: null, others: [], inPrices: []};
+    const no = {crewsWait: false, isPaidAhead: false, withdrawing: false};
+    return {...none, ...no, zones: 0, openLinks: 0};
   }
   const {id, object_id} = head;
   const changes = changedReports(db, object_id, id);
@@ -288,6 +292,7 @@ export function reportSurroundings(
     withdrawing: isBeingWithdrawn(db, head),
     change: changes.find(({isSaved}) => !isSaved) ?? null,
     crewsWait: changes.some(change => change.crewsWait),
+    isPaidAhead: head.edited_at !== null && isWorthReminding(-owedOn(db, object_id)),
     others: billsOfRooms(db, object_id, {reportId: id, hasPrice: hasRoomPrice}),
     inPrices: worksInPrices(db, id),
   };
