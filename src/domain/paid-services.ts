@@ -31,8 +31,15 @@ export const speaksOfService = (words: string): boolean => SPOKEN.test(words);
  */
 export const isService = (name: string): boolean => NAMED.test(name);
 
-/** «За парковку у Леонида заплатил» is «Парковка» for the customer. Who names more by one sum is left his words. */
-export function asCustomerReads(words: string): string {
+/** In a comment, before the words that have put its sum right. */
+export const THEN = ', потом: ';
+
+/**
+ * «За парковку у Леонида заплатил» is «Парковка» for the customer, who reads of no correction. Who names more by one sum
+ * is left his words.
+ */
+export function asCustomerReads(comment: string): string {
+  const words = comment.split(THEN)[0]!;
   const isMore = /[,+]|\sи(?:ли)?\s/.test(words);
   return (!isMore && TOLD.find(({told}) => told.test(words))?.name) || words;
 }

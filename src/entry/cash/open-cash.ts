@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {kopecksToInput} from '#/domain';
+import {kopecksToInput, THEN} from '#/domain';
 import {worksWithCrews} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from '#/ledger/bills/billing';
@@ -95,7 +95,7 @@ function openedForEdit(edited: CashOp, corrected: Corrected): OpenedCash {
   const {amount = kopecksToInput(edited.amount), objectId = edited.object_id} = corrected;
   const place = objectId || null;
   const report = place === edited.object_id ? edited.report_id : null;
-  const note = [edited.note, corrected.note].filter(Boolean).join(', потом: ');
+  const note = [edited.note, corrected.note].filter(Boolean).join(THEN);
   return {
     edited,
     date: op_date,
