@@ -92,6 +92,8 @@ const ToldSumSchema = z.preprocess(
     day: Read.day.optional(),
     /** He has paid it himself. */
     is_expense: orUnread(z.boolean(), false).optional(),
+    /** For which he has paid, as a bill calls it: «Контейнер». Older answers have none. */
+    service: Read.nameIfAny.optional(),
     /** For which he has spent it, if not all that he told is of that object, or which the customer has paid for. */
     site: Read.textIfAny.optional(),
     /** Told with work of several objects, and for none of them. */

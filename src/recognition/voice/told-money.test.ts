@@ -1019,3 +1019,32 @@ test('of two deliveries each is told until just that is entered, whose comment s
   createCashOp(db, {...delivery, amount: 500_00}, deps);
   expect([left(), left(wentToEnter)]).toEqual([[], []]);
 });
+
+test.each<[string, Partial<ToldSum>, string]>([
+  ['контейнер две тысячи отдал', {service: 'контейнер'}, 'Контейнер'],
+  ['контейнер был не полторы, а две', {service: 'контейнер', was_sum: 1500_00}, 'Контейнер'],
+  ['Руслану за день две тысячи', {service: null}, 'Руслану за день'],
+  ['за контейнер две тысячи отдал', {}, 'за контейнер две тысячи отдал'],
+  ['Лена за контейнер две тысячи дала', {service: 'Контейнер', is_expense: false}, ''],
+])('the comment of what was told as «%s», %o, is «%s»', (words, more, note) => {
+  const {paid} = answered({paid: [{words, sum: 2000_00, is_expense: true, ...more}]});
+  expect(paid!.map(noteOf)).toEqual([note || words]);
+});
+
+test('an expense that is called by its service is entered where its correction was entered first', () => {
+  const {db, deps, house, dictate} = openToldDays();
+  const tell = (day: string, words: string, more: Partial<ToldSum>) => {
+    const spent = {words, is_expense: true, service: 'Контейнер', day: DAY, ...more};
+    return dictate(`${day}T17:00:00.000Z`, [], [], {paid: [spent]})().result;
+  };
+  const first = tell(DAY, 'за контейнер две тысячи отдал', {sum: 2000_00});
+  const words = 'Контейнер вчера был не две, а две с половиной';
+  const second = tell(dayFrom(DAY, 1), words, {sum: 2500_00, was_sum: 2000_00});
+  const known = (told: typeof first) =>
+    toldMoney(db, told, 'paid', {day: DAY, objectId: house}, {})[0]!.entered?.id;
+  expect([first, second].map(known)).toEqual([undefined, undefined]);
+  const spent = {kind: 'out', category: 'other', object_id: house, op_date: DAY} as const;
+  const note = noteOf(second.paid![0]!);
+  const id = createCashOp(db, {...spent, amount: 2500_00, note}, deps);
+  expect([first, second].map(known)).toEqual([id, id]);
+});

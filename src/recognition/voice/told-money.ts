@@ -80,8 +80,10 @@ function hasGivenBack(db: Database, since: string, words: string): boolean {
 }
 
 /** What an expense was for, as its customer may read it on his bill: the sum stands in a field of its own. */
-export const noteOf = ({words, sum, was_sum, is_expense}: ToldSum): string =>
-  is_expense && sum && !was_sum ? withoutSum(words, sum) : words;
+export function noteOf({words, sum, was_sum, is_expense, service}: ToldSum): string {
+  if (!is_expense) return words;
+  return service || (sum && !was_sum ? withoutSum(words, sum) : words);
+}
 
 /** What a customer got back lowers his payment, whose comment tells of it then, or takes it away. */
 function hasReturned(db: Database, since: string, one: ToldSum): boolean {
@@ -421,8 +423,10 @@ export function toldMoney(
     );
     if (corrections.length === 0) return undefined;
     const sought = {...one, day: namedDay(one.day, day), days: 1, isAnySum: true};
-    return paymentsOf(db, sought).find(({note}) =>
-      corrections.some(({words}) => note?.includes(words)),
+    return paymentsOf(db, sought).find(({note, amount}) =>
+      corrections.some(
+        other => note?.includes(other.words) || (note === noteOf(other) && amount === other.sum),
+      ),
     );
   };
   // Two visits of a day may cost the same.

@@ -118,12 +118,14 @@ export function useToldMoney(
     const whose = objectId
       ? {objectId, ...named}
       : {site: site ?? undefined, payer: payer ?? undefined};
+    // A correction is added to what stands there, and tells all where nothing does.
+    const note = corrects?.note ? words : noteOf(entry);
     const typed = crew
       ? {crew, date, amount}
-      : {...whose, date, amount, note: noteOf(entry), kind: is_expense ? 'out' : 'in'};
+      : {...whose, date, amount, note, kind: is_expense ? 'out' : 'in'};
     // Where only he knows which object it was for, it is to be chosen.
     const right = entry.isMisplaced ? {objectId: '', ...whose} : {};
-    const params = corrects ? {editId: corrects.id, amount, note: words, ...right} : typed;
+    const params = corrects ? {editId: corrects.id, amount, note, ...right} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
         onGo(key);
@@ -152,14 +154,14 @@ export function useToldMoney(
       like?.category === 'customer_payment' ||
       (isElsewhere && (like.purchase_id ? like.purchase_id === like.id : entry.isMisplaced));
     // What it was spent on stands there, and the customer reads it.
-    const note = is_expense ? undefined : words;
+    const added = is_expense ? undefined : words;
     return {
       ...{key, words, text: textOf(entry), isEntered: entered !== undefined, own},
       ...(toWaiting && {putOff: () => void read()}),
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
         !corrects && {
-          correct: wayTo(correction, {editId: like.id, objectId, note, ...right}),
+          correct: wayTo(correction, {editId: like.id, objectId, note: added, ...right}),
         }),
     };
   });
