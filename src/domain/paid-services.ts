@@ -31,6 +31,9 @@ export const speaksOfService = (words: string): boolean => SPOKEN.test(words);
  */
 export const isService = (name: string): boolean => NAMED.test(name);
 
+/** Just as the bill calls it, and not what somebody said or noted of it. */
+export const isServiceName = (name: string): boolean => Object.hasOwn(SERVICES, name);
+
 /** In a comment, before the words that have put its sum right. */
 export const THEN = ', потом: ';
 

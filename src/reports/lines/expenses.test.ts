@@ -93,6 +93,18 @@ it('offers what was told in a sentence as a bill says it, once', () => {
   for (const name of ['Парковка', told]) expect(unbilled(MARCH, charge(name, 300))).toEqual([]);
 });
 
+it('leads to the comment of one expense that the customer would read', () => {
+  const {db, site, spend} = openExpenses();
+  const cleaning = spend('За уборку две тысячи отдал', 2000);
+  for (const note of ['За парковку отдал', 'Обед', 'Обед']) spend(note, 300);
+  const offered = unbilledExpenses(db, site, MARCH, []).flat();
+  expect(offered.map(({name, commentOf}) => [name, commentOf])).toEqual([
+    ['Парковка', undefined],
+    ['За уборку две тысячи отдал', cleaning],
+    ['Обед', undefined],
+  ]);
+});
+
 it('offers what was spent before the first bill begins, until a bill has passed over it', () => {
   const {deps, spend, correct, unbilled, charge, bill} = openExpenses();
   const parking = spend('Стоянка', 150, {op_date: '2026-02-27'});

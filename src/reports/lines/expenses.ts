@@ -10,6 +10,7 @@ import {
   groupBy,
   isForAll,
   isRounding,
+  isServiceName,
   isWorthReminding,
   kopecks,
   localDay,
@@ -83,6 +84,8 @@ export interface Charge {
   name: string;
   amount: Money;
   isOfCustomers: boolean;
+  /** The one expense whose comment the customer would read. */
+  commentOf?: string | undefined;
 }
 
 /** A helper is paid day by day: who has left that out of the last report won't charge it in the next. */
@@ -122,7 +125,10 @@ export function unbilledExpenses(
   );
   const charges = Array.from(left, ([name, expenses]) => {
     const amount = kopecks(costOf(expenses) - chargedFor(lines, name));
-    return {name, amount, isOfCustomers: expenses.some(one => one.isOfCustomers)};
+    const isOfCustomers = expenses.some(one => one.isOfCustomers);
+    const [one, ...others] = expenses;
+    const isNoted = others.length === 0 && !isServiceName(name);
+    return {name, amount, isOfCustomers, commentOf: isNoted ? one.id : undefined};
   }).filter(({amount}) => isWorthReminding(amount));
   const others = withoutLeftOut(
     db,

@@ -6,17 +6,17 @@ export interface Unbilled {
   text: string;
   label: string;
   onPress: () => void;
-  /** Ends it without a charge. */
-  drop?: {label: string; onPress: () => void};
+  /** Ends it without a charge, or mends it first. */
+  other?: {label: string; onPress: () => void};
 }
 
 /** Asks after what would otherwise never be billed. */
-export function LyingCard({text, label, onPress, drop}: Unbilled) {
+export function LyingCard({text, label, onPress, other}: Unbilled) {
   return (
     <Card>
       <Muted>{text}</Muted>
       <Button title={label} kind="secondary" onPress={onPress} />
-      {drop && <Button title={drop.label} kind="secondary" onPress={drop.onPress} />}
+      {other && <Button title={other.label} kind="secondary" onPress={other.onPress} />}
     </Card>
   );
 }

@@ -63,6 +63,22 @@ function useOfDays<Found>(
 const leftWithPromises = (db: Database, objectId: string, period: Period) =>
   withPromises(db, objectId, leftOutBefore(db, objectId, period));
 
+/** The customer reads what is noted there. */
+function wayToComment(charges: readonly Charge[]): Unbilled['other'] {
+  const ways = charges.flatMap(({name, commentOf: editId}) => {
+    const onPress = () => router.push({pathname: '/cash/new', params: {editId}});
+    return editId ? {text: inQuotes(name), onPress} : [];
+  });
+  const [way, ...others] = ways;
+  if (!way) return undefined;
+  const ask = () =>
+    appAlert('Какой комментарий исправить?', 'Его прочитает заказчик.', [
+      ...ways,
+      {text: 'Отмена', style: 'cancel'},
+    ]);
+  return {label: 'Исправить комментарий', onPress: others.length > 0 ? ask : way.onPress};
+}
+
 /** What the customer may still be charged for, each with the way to it. */
 export function useUnbilled(desk: ReportDesk, {objectId, period, around}: ReportDays) {
   const db = useWorkspaceDb();
@@ -108,9 +124,8 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, around}: Report
       charges.length > 1
         ? ['Расходы', 'не вошли. Если за них']
         : ['Расход', 'не вошёл. Если за него'];
-    unbilled.push(
-      charge(charges, `${what} ${named.join(', ')} в отчёт ${whatFor} платит заказчик, добавьте.`),
-    );
+    const text = `${what} ${named.join(', ')} в отчёт ${whatFor} платит заказчик, добавьте.`;
+    unbilled.push({...charge(charges, text), other: wayToComment(charges)});
   }
 
   const {billed} = reportTotals(billedLines(session));
@@ -148,7 +163,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, around}: Report
       text,
       label: 'Добавить в отчёт',
       onPress: () => desk.tell({type: 'linesEdited', lines: [...lines, ...charges.map(withUid)]}),
-      drop: {
+      other: {
         label: NOT_OWED,
         onPress: () =>
           appAlert('Больше не предлагать?', 'В новых отчётах этого не будет.', [
