@@ -2,10 +2,10 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
-import {formatDate, groupBy, inPassing, OBJECT_STATUSES, sitesCalled} from '#/domain';
+import {formatDate, groupBy, inPassing, sitesCalled} from '#/domain';
 import {jobContext, jobsAnswered} from '#/ledger/jobs/jobs';
 import {isForBill, withoutObjects} from '#/ledger/jobs/voice-output-result';
-import {listObjects} from '#/ledger/objects/objects';
+import {allSites, withShortNames} from '#/ledger/output/told-site';
 import type {SentPeriod} from '#/reports/records/records';
 import type {PerhapsOwed} from './not-owed';
 
@@ -64,7 +64,9 @@ function remarksOn(db: Database, objectId: string, {from, to}: Period) {
         ORDER BY day`,
     )
     .filter(({text}) => isForBill(text) && !OF_EARLIER_BILL.test(text));
-  const sites = told.length > 0 ? listObjects(db, OBJECT_STATUSES) : [];
+  if (told.length === 0) return told;
+  const sites = allSites(db);
+  const known = withShortNames(db, sites);
   const jobs = jobsAnswered(db, told);
   // It may have been promised to one customer while he told of another one's work, which has gone there since. Whoever
   // was asked and has left the work where it is has said whose it is, whatever name was heard.
@@ -73,9 +75,10 @@ function remarksOn(db: Database, objectId: string, {from, to}: Period) {
       isWork && jobs.get(llm_raw)?.some(job => jobContext(job)?.object_id === object_id);
     const {site} = storedJson(llm_raw) as {site?: string | null};
     const [named, ...others] =
-      [inPassing(withoutObjects(text)), isKept ? null : site]
-        .map(said => sitesCalled(said, sites))
-        .find(called => called.length > 0) ?? [];
+      [
+        sitesCalled(inPassing(withoutObjects(text)), known),
+        sitesCalled(isKept ? null : site, sites),
+      ].find(called => called.length > 0) ?? [];
     return (named && others.length === 0 ? named.id : object_id) === objectId;
   };
   return told.filter(isMeant);

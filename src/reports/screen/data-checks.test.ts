@@ -206,6 +206,21 @@ it('repeats what was promised to the customer while another one’s work was tol
   expect([cafe, site].map(id => told(id).length)).toEqual([2, 1]);
 });
 
+it('repeats what was promised to a customer by his short name, once that was told with the full one', () => {
+  const {db, deps, object, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
+  const his = object('Ленина 51', {customer_name: 'Сергей Викторович'});
+  const context = {kind: 'voice_output', object_id: his, ctx: {today: TODAY}} as const;
+  const id = enqueueJob(db, {payload_uri: null, context}, deps);
+  takeJob(db, id, 0);
+  const answer = {items: [{}], warnings: [], site: 'у Серёги (Сергея)'};
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify(answer)});
+  consumeJob(db, id, deps);
+  const warnings = ['Серёге обещана скидка 5 %'];
+  work(priced('Розетка', 350_00), 1, TODAY, {llm_raw: JSON.stringify({warnings, site: 'у Ани'})});
+  const told = (id: string) => reportChecks(db, id, {from: TODAY, to: TODAY}, TODAY);
+  expect([his, site].map(told)).toEqual([[`За 10.03.2026 надиктовано: ${warnings[0]}`], []]);
+});
+
 it('repeats a promise on the bill of the object on which its work was kept, whatever name was heard', () => {
   const {db, deps, object, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
   const [arina, marina] = ['Арина', 'Марина'].map(name => object(name, {customer_name: name}));
