@@ -39,6 +39,18 @@ it.each<[string, Parameters<typeof calledAgain>[0], paid?: number, beyond?: numb
   ['a price of its own, or an advance', {payments: [[FIRST, 10_000_00]]}, 10_000_00, 7_300_00],
   ['an advance', {payments: [['2026-02-05', 10_000_00]]}],
   ['a part', {payments: [[FIRST, 1_000_00]]}],
+  ['the work without most of its material', {cable: 100, payments: [[FIRST, 2_700_00]]}],
+  ['less, or ahead for material', {cable: 100, payments: [[FIRST, 7_000_00]]}, 7_000_00, -700_00],
+  [
+    'the rest with the next job',
+    {
+      cable: 100,
+      payments: [
+        [FIRST, 7_000_00],
+        [TODAY, 6_700_00],
+      ],
+    },
+  ],
   ['each day', {payments: [[FIRST, 2_700_00]], next: '2026-02-05'}],
   ['nothing for a free visit', {price: 0}],
 ])('knows an earlier job that was paid for on the doorstep: %s', (_, story, paid, beyond) => {
@@ -59,7 +71,6 @@ it.each<[string, Payments, billed: number, owed: number, ahead: number, cable?: 
   ['and later for its material', [VISIT, CABLE], 3_200_00, 0, 0],
   ['in round figures', [[FIRST, 3_500_00]], 3_500_00, 0, 0],
   ['far above the list', [[FIRST, 9_000_00]], 9_000_00, 0, 0],
-  ['but for most of its material', [VISIT], 7_700_00, 5_000_00, 0, 100],
   ['and ahead for the next one', [VISIT, CABLE, ['2026-03-05', 1_000_00]], 3_200_00, 0, 1_000_00],
   [
     'and ahead for the next one on its day',

@@ -65,19 +65,24 @@ export function paidWithoutBill(db: Database, objectId: string, period: Period):
     .sort((a, b) => Math.abs(a.paid - billed) - Math.abs(b.paid - billed));
   const {paid, paidOn} = closest!;
   const work = billedWork(lines);
+  // He may have paid for the work alone.
+  const due = wholeDue({sent: 0, work, added: kopecks(billed - work), received: paid});
   const isOver = isJobOver(db, objectId, {from, to: until});
-  const isLess = isWorthReminding(work - paid);
+  const isLess = isWorthReminding(due - paid);
   const beyond = isLess
     ? kopecks(paid - billed)
     : paidAsPrice(db, objectId, {paid, billed, isOver, paidOn});
   const isAhead = isWorthReminding(paid - billed) && beyond === 0;
   const isOpen = isLess && !(isOver && isBargain(paid, billed));
   if (!isWorthReminding(paid) || isOpen || isAhead) return null;
-  // He may have paid for the work alone.
-  const due = wholeDue({sent: 0, work, added: kopecks(billed - work), received: paid});
-  const agreed = !isLess && isWorthReminding(due - paid) ? due : paid;
-  return {until, paid, paidOn, beyond, lines: [...lines, ...upTo(agreed, billed)]};
+  // The rest may have come with the next job.
+  if (isLess && !isWorthReminding(owedFor(db, objectId, period))) return null;
+  return {until, paid, paidOn, beyond, lines: [...lines, ...upTo(paid, billed)]};
 }
+
+/** What is still to be paid of all that a bill of these days would charge. */
+const owedFor = (db: Database, objectId: string, period: Period): Money =>
+  kopecks(reportTotals(linesToBill(db, objectId, period)).billed - paidBeyondBills(db, objectId));
 
 export function paidJobNote({until, paid, beyond}: PaidJob): string {
   const [day, sum] = [formatDate(until), formatRub(paid)];

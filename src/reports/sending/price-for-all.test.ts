@@ -311,6 +311,17 @@ it('asks before the object is closed whether what came the day after is the pric
   expect(settle.map(({label}) => label)).toEqual(['Остальное доплатит', 'Это цена за всё']);
 });
 
+it('leaves the rest of a first stage open with that of the second', () => {
+  const {db, deps, site, visit, beyond} = openVisits();
+  visit(APRIL, 1_300_00);
+  visit(MAY, 0);
+  const {text, settle} = beyond()!;
+  expect(text).toMatch(/на 150\s₽ меньше/);
+  expect(settle.map(({label}) => label)).toEqual(['Провести отдельно', 'Остальное доплатит']);
+  settle[1]!.book(db, deps);
+  expect(getObjectFinance(db, site)).toMatchObject({debt: 1_600_00, unbilled: 0});
+});
+
 it.each([0, 500_00])(
   'takes what came later for the price for everything once the object is closed: %i paid at the door',
   atDoor => {

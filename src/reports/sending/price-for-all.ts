@@ -72,7 +72,8 @@ export function paidBeyond(
   const job = next && paidWithoutBill(db, objectId, next);
   if (job && job.beyond !== 0) {
     const book: Settling['book'] = (...books) => billJobBefore(objectId, next, ...books);
-    return {text: paidJobNote(job), settle: [{label: 'Провести отдельно', book}]};
+    const later = job.beyond < 0 ? payLater(db, objectId, never, today) : [];
+    return {text: paidJobNote(job), settle: [{label: 'Провести отдельно', book}, ...later]};
   }
   const beyond = kopecks(received - due);
   // Parts that were sold on the doorstep look like a loss: only bills make them revenue.
