@@ -208,7 +208,7 @@ export function owedOn(db: Database, objectId: string): Money {
 
 /** «Аванс за второй этаж» isn't measured by what is owed till then. */
 export const isToldAsAdvance = ({note}: Pick<CashInput, 'note'>): boolean =>
-  /аванс|предоплат/i.test(note ?? '');
+  /аванс|задат(ок|к)|предоплат/i.test(note ?? '');
 
 const digitsOf = (sum: Money): string => [...String(sum)].sort().join('');
 

@@ -38,6 +38,7 @@ it.each<[string, Parameters<typeof calledAgain>[0], paid?: number, beyond?: numb
   ['a round sum', {payments: [[FIRST, 3_000_00]]}, 3_000_00, 300_00],
   ['a price of its own, or an advance', {payments: [[FIRST, 10_000_00]]}, 10_000_00, 7_300_00],
   ['an advance', {payments: [['2026-02-05', 10_000_00]]}],
+  ['what he calls a deposit', {payments: [[FIRST, 3_000_00, 'Задаток']]}],
   ['a part', {payments: [[FIRST, 1_000_00]]}],
   ['the work without most of its material', {cable: 100, payments: [[FIRST, 2_700_00]]}],
   ['less, or ahead for material', {cable: 100, payments: [[FIRST, 7_000_00]]}, 7_000_00, -700_00],
