@@ -648,6 +648,43 @@ describe('money that waits', () => {
     expect(titles()).toEqual(['«Ленина 12»: сделано и не оплачено на 9 000 ₽ без отчёта, 28 дн.']);
   });
 
+  it.each<[string, paid: number, rest: string, days: number, paidOn?: string, before?: number]>([
+    ['to the rouble', 1_320_00, '1 320', 14],
+    ['in round figures', 1_500_00, '1 140', 14],
+    ['ahead', 1_320_00, '1 320', 14, '2026-01-19'],
+    ['later', 1_320_00, '1 320', 14, '2026-01-25'],
+    ['after one without its part', 1_320_00, '1 320', 14, '2026-01-20', 900_00],
+    ['but for most of its part', 1_000_00, '1 640', 62],
+  ])(
+    'counts the days of a second call from its own day where the first was paid with its part: %s',
+    (_, paid, rest, days, paidOn = '2026-01-20', before = 0) => {
+      const {db, deps, object, work, material, titles} = openHome();
+      const object_id = object('Мира 8');
+      const siphon = material({name: 'Сифон'});
+      const call = (day: string) => {
+        work(object_id, day, 900_00);
+        const used = {material_id: siphon, qty: 1, cost: 420_00, object_id, for_date: day};
+        db.insert(writeoffs)
+          .values({...stamp(deps), ...used})
+          .run();
+      };
+      const pay = (op_date: string, amount: number) => {
+        const payment = {kind: 'in', category: 'customer_payment', object_id} as const;
+        createCashOp(db, {...payment, op_date, amount}, deps);
+      };
+      if (before > 0) {
+        call('2025-12-10');
+        pay('2025-12-10', before);
+      }
+      call('2026-01-20');
+      pay(paidOn, paid);
+      call('2026-03-09');
+      const told = `«Мира 8»: сделано и не оплачено на ${rest} ₽ без отчёта, ${days} дн.`;
+      expect(titles(new Date(2026, 2, 23, 12))).toEqual([told]);
+      expect(titles()).toHaveLength(days > 14 ? 1 : 0);
+    },
+  );
+
   it('names no work that was paid for on the spot with its material in the price', () => {
     const {db, deps, object, work, material, titles} = openHome();
     const calls = object('Вызовы');

@@ -9,7 +9,7 @@ import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {waitsForBill} from '#/ledger/money/home-money';
-import {paidForMaterial} from '#/ledger/money/refunds';
+import {owedSince, paidForMaterial} from '#/ledger/money/refunds';
 import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -31,14 +31,14 @@ export function waitingMoney(
   {debt_days}: InsightsConfig,
   balances: Balances,
 ): InsightCard[] {
-  const worked = unbilledWork(db, balances);
+  const isOld = (since: string) => daysSince(since, now) >= debt_days;
+  const worked = unbilledWork(db, balances, isOld);
   const overdue = new Map(overdueDebts(db, now, balances).map(debt => [debt.objectId, debt]));
   const claimsOn = (object: BuildingObject): Claim[] => {
     const work = worked.get(object.id);
-    const days = work ? daysSince(work.since, now) : 0;
     const debt = overdue.get(object.id);
     return [
-      ...(work && days >= debt_days ? [toBill(object, work, days)] : []),
+      ...(work && isOld(work.since) ? [toBill(object, work, daysSince(work.since, now))] : []),
       ...(debt ? [toCollect(db, object, debt)] : []),
     ];
   };
@@ -60,19 +60,27 @@ interface Unbilled {
  * By object, with its oldest day. What a report to an owner lists waits for him, and no longer for a bill;
  * once he has closed the object, he takes no report.
  */
-function unbilledWork(db: Database, balances: Balances): Map<string, Unbilled> {
+function unbilledWork(
+  db: Database,
+  balances: Balances,
+  isOld: (since: string) => boolean,
+): Map<string, Unbilled> {
   const found = new Map<string, Unbilled>();
   const own = [...balances].flatMap(([id, balance]) => (waitsForBill(balance) ? id : []));
-  const paidAhead = (id: string) => {
-    const balance = balances.get(id)!;
-    const {due, unbilled, received} = balance;
-    const material = paidForMaterial(db, id, balance);
-    return Math.max(0, kopecks(received - due + unbilled - material));
-  };
-  for (const [id, parts] of unbilledParts(db, own, paidAhead)) {
-    const [since] = parts.map(part => part.since).sort();
+  const paidAhead = new Map(
+    own.map(id => {
+      const balance = balances.get(id)!;
+      const {due, unbilled, received} = balance;
+      const material = paidForMaterial(db, id, balance);
+      return [id, Math.max(0, kopecks(received - due + unbilled - material))];
+    }),
+  );
+  for (const [id, parts] of unbilledParts(db, own, id => paidAhead.get(id)!)) {
+    const [first] = parts.map(part => part.since).sort();
+    if (!first || !isOld(first)) continue;
     const amount = sumKopecks(parts.map(part => part.work));
-    if (since) found.set(id, {since, amount, parts, isPaidInPart: paidAhead(id) > 0});
+    const since = balances.get(id)!.received > 0 ? owedSince(db, id, first) : first;
+    found.set(id, {since, amount, parts, isPaidInPart: paidAhead.get(id)! > 0});
   }
   for (const [id, {owner, unbilled}] of balances) {
     if (owner === undefined || unbilled <= 0 || !isActiveBrigadeObject(db, id)) continue;

@@ -1,4 +1,4 @@
-import {and, desc, eq, isNull, lte, sql} from 'drizzle-orm';
+import {and, desc, eq, gt, isNull, lte, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {findRow} from '#/db/find-row';
@@ -7,6 +7,7 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, objects, outputs} from '#/db/schema/ledger';
 import type {BilledObjectFinance, Money} from '#/domain';
 import {
+  dayFrom,
   dueTotal,
   formatDate,
   formatRub,
@@ -34,6 +35,8 @@ import type {CashInput, CashOp} from './cash';
 import {createCashOp, deleteCashOp, getCashOp, isCustomerPayment, updateCashOp} from './cash';
 
 type Expense = Pick<CashInput, 'kind' | 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
+
+const FIRST_DAY = '0001-01-01';
 
 /**
  * What the customers had paid by the end of a day, and what they owed then, in all and by their bills alone: less than
@@ -88,15 +91,10 @@ export function readPaid(db: Database, objectIds: readonly string[]) {
 }
 
 /**
- * How much of what the customer has paid went into material without a bill. Who had paid for just the work done till
- * then, as one does on the doorstep, was charged for none beside it by that day.
+ * The last payment by which the customer had paid for just the work done till then, as one does on the doorstep: he was
+ * charged for no material beside it by that day.
  */
-export function paidForMaterial(
-  db: Database,
-  objectId: string,
-  {added, received}: Record<'added' | 'received', Money>,
-): Money {
-  if (added <= 0 || received <= 0) return added;
+function readDoorstep(db: Database, objectId: string) {
   const paidBy = readPaid(db, [objectId]);
   const {op_date: day, object_id} = cashOps;
   const settled = db
@@ -105,12 +103,46 @@ export function paidForMaterial(
     .where(and(eq(object_id, objectId), isCustomerPayment))
     .orderBy(desc(day))
     .all()
-    .find(paid => !isWorthReminding(Math.abs(paidBy(objectId, paid.day).owed)));
+    .find(paid => !isWorthReminding(Math.abs(paidBy(objectId, paid.day).owed)))?.day;
+  const bills = readReportsInForce(db, [objectId]);
+  /** Without a bill. */
+  const materialAfter = (last: string) =>
+    unbilledMaterial(db, objectId, [
+      {from: FIRST_DAY, to: last},
+      ...bills.filter(({to}) => to > last),
+    ]);
+  return {paidBy, settled, materialAfter};
+}
+
+/** How much of what the customer has paid went into material without a bill. */
+export function paidForMaterial(
+  db: Database,
+  objectId: string,
+  {added, received}: Record<'added' | 'received', Money>,
+): Money {
+  if (added <= 0 || received <= 0) return added;
+  const {paidBy, settled, materialAfter} = readDoorstep(db, objectId);
   if (!settled) return added;
-  const later = readReportsInForce(db, [objectId]).filter(({to}) => to > settled.day);
-  const before = {from: '0001-01-01', to: settled.day};
-  const since = unbilledMaterial(db, objectId, [before, ...later]);
-  return Math.min(since, kopecks(received - paidBy(objectId, settled.day).received));
+  return Math.min(materialAfter(settled), kopecks(received - paidBy(objectId, settled).received));
+}
+
+/** The last day of work before which the customer had paid for all till then, its material too; else the first one. */
+export function owedSince(db: Database, objectId: string, first: string): string {
+  const {paidBy, settled = FIRST_DAY, materialAfter} = readDoorstep(db, objectId);
+  const {work_date: day, object_id, deleted_at} = outputs;
+  const isPaidUp = (last: string) => {
+    const {owed} = paidBy(objectId, last);
+    const charged = () => materialAfter(settled) - materialAfter(last);
+    return !isWorthReminding(owed) && !isWorthReminding(kopecks(owed + charged()));
+  };
+  const since = db
+    .selectDistinct({day})
+    .from(outputs)
+    .where(and(eq(object_id, objectId), isNull(deleted_at), gt(day, first), gt(day, settled)))
+    .orderBy(desc(day))
+    .all()
+    .find(worked => isPaidUp(dayFrom(worked.day, -1)));
+  return since?.day ?? first;
 }
 
 /** No change is what a shop gives back, nor the day of handing over: «отдал за уборку на сдачу объекта». */
