@@ -91,7 +91,7 @@ test.each<[string, days: number[], note: string | null, entered: number, isAsked
   days.forEach((qty, at) => createOutput(db, day(at, qty, 'кухня'), deps));
   const doubts = volumeDoubts(db)(day(days.length, entered, note));
   expect(doubts.map(text => text.replaceAll(/\s/g, ' '))).toEqual(
-    isAsked ? ['«Штукатурка»: 300 м² на 150 000 ₽, а больше 15 000 ₽ за раз ещё не выходило.'] : [],
+    isAsked ? ['«Штукатурка»: 300 м² на 150 000 ₽, а обычно за раз не больше 15 000 ₽.'] : [],
   );
 });
 

@@ -63,8 +63,9 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
       // The booking refuses it with its reason.
       if (!isWithinLimit(worth)) return [];
       const volume = `«${name}»: ${qtyWithUnit(qty, unit)}`;
+      // A contract may have brought more.
       if (worth > MOST_TIMES * best)
-        return `${volume} на ${formatRub(worth)}, а больше ${formatRub(best)} за раз ещё не выходило.`;
+        return `${volume} на ${formatRub(worth)}, а обычно за раз не больше ${formatRub(best)}.`;
       // «Шестнадцать» is heard as «шестьдесят», and cheap work hides it among the dear.
       const most = worth > best ? mostEver(volumesOf(db, object_work_id)) : qty;
       if (qty <= MOST_TIMES * most) return [];
