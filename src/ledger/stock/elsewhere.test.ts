@@ -273,6 +273,18 @@ test('what may be meant in the warehouse comes before another customer’s, but 
   expect(said(pipe!, 1, thick!)).not.toContain('Труба ППР 25 мм');
 });
 
+test('advice that ends in a choice of its own begins a new sentence after another one', () => {
+  const {db, material, object, buy} = openBooks();
+  const [thin, thick] = ['1,5', '2,5'].map(size => material({name: `Кабель ВВГнг-LS 3×${size}`}));
+  buy(thin!, 10, 62_00);
+  buy(thick!, 200, 95_00);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const [issue] = issuesOnObject(db, object(), cards, [{material_id: thin!, qty: 150}]);
+  expect(issue?.text.replaceAll('\u00a0', ' ')).toMatch(
+    /спишите его вместо этого\. Если нет: куплено 10 м по 62 ₽ за м\. Если это рулоны.* а если нет, внесите чек или приход\.$/,
+  );
+});
+
 test('the customer’s tile that runs short isn’t joined with what was bought for another object', () => {
   const {db, deps, material, object, buy} = openBooks();
   const [cafe, studio] = [object(), object()];

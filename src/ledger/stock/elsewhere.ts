@@ -113,9 +113,13 @@ function foundElsewhere(db: Database, place: PlaceId, material: Named): string |
   );
 }
 
+const OR_ELSE = ', а если нет, ';
+
 /** Ends a text that names something likelier than what `elsewhere` has found. */
 export function orElse(found: string | null): string {
-  return `, а если нет, ${found ? continued(found) : 'внесите чек или приход'}`;
+  if (!found) return `${OR_ELSE}внесите чек или приход`;
+  // Two such choices in one sentence can't be followed.
+  return (found.includes(OR_ELSE) ? '. Если нет: ' : OR_ELSE) + continued(found);
 }
 
 /** Of material that lies there without a price. */
