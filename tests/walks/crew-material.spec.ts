@@ -95,11 +95,9 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await give('40');
     await expect(button(owner, 'Передаём...')).toBeDisabled();
     loading.release();
-    await expectShown(owner, 'Передано: Кабель 40 м · в пути');
+    await expectShown(owner, 'Передано: Кабель 40 м · в пути', 'по серверу: в пути 40');
     await button(owner, 'Забрать остаток').click();
-    await button(owner, 'Забрать').click();
-    // The reason depends on whether the server's balances have come by then.
-    await answer(owner, 'Забирать нечего');
+    await answer(owner, 'Забирать нечего: бригада ещё не приняла материал');
     await comesToShow(worker, 'Кабель - 40 м');
     await expectShown(worker, 'Кабель 50,5 м - отменено заказчиком');
     await expectMetres(60, 140, 40, 0);

@@ -110,13 +110,13 @@ function BalanceCard({model, line}: {model: CrewMaterial; line: GivenSummaryLine
   const {team, pressed, balances} = model;
   const {name, object_id, balance} = line;
   const held = model.summary.filter(other => other.object_id === object_id && other.balance > 0);
-  const takeBack = () => {
+  const askToTakeBack = (rows: CrewMaterial['balances']) => {
     const mayBeUsed = isPerhapsUsed(team.w.db, held);
     const used = 'Если бригада что-то израсходовала и не списала, нажмите «Забрать и списать».';
     const writeOff = () => model.takeBack(object_id, {isUsed: true});
     appAlert(
       'Забрать всё с объекта?',
-      [takeBackText(held, balances), ...(mayBeUsed ? [used] : [])].join('\n'),
+      [takeBackText(held, rows), ...(mayBeUsed ? [used] : [])].join('\n'),
       [
         {text: 'Отмена', style: 'cancel'},
         {text: 'Забрать', onPress: () => model.takeBack(object_id)},
@@ -133,7 +133,7 @@ function BalanceCard({model, line}: {model: CrewMaterial; line: GivenSummaryLine
           title={pressed === `take:${object_id}` ? 'Забираем...' : 'Забрать остаток'}
           kind="secondary"
           disabled={team.busy}
-          onPress={takeBack}
+          onPress={() => model.askToTakeBack(object_id, askToTakeBack)}
         />
       )}
       <Muted>{serverLine(balances, line)}</Muted>

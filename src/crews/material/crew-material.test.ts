@@ -22,6 +22,7 @@ it.each([
   ],
   ['a write-off that waits', [row('house', 2)], 'примите или отклоните'],
   ['what is on its way', [row('house', 0, 50)], 'Отменить передачу'],
+  ['what comes back already', [{...row('house', 0), returned_pending: 8}], 'Принять возврат'],
 ])('tells why nothing can be taken back: %s', (_, rows, reason) => {
   expect(nothingToTake(rows, 'house')).toContain(reason);
 });

@@ -80,10 +80,17 @@ export function takeBackText(
 export const isPerhapsUsed = (db: Database, held: readonly GivenSummaryLine[]): boolean =>
   held.some(({own, object_id}) => own > 0 && isAskedAfter(db, object_id));
 
+/** The server gives back what the crew has received and neither used nor sent back. Without its answer nobody knows. */
+export const mayTakeBack = (rows: readonly GivenRow[] | null, object: string): boolean =>
+  rows?.some(row => row.object_id === object && row.balance > 0) ?? true;
+
 /** Why nothing of what stands at the crew can be taken back from the object. */
 export function nothingToTake(rows: readonly GivenRow[] | null, object: string): string {
   if (rows?.some(row => row.object_id === object && row.in_transit > 0)) {
     return `Забирать нечего: бригада ещё не приняла материал. Нажмите «${CANCEL}» внизу, а что уже израсходовано, спишите сами.`;
+  }
+  if (rows?.some(row => row.object_id === object && row.returned_pending > 0)) {
+    return 'Забирать нечего: бригада уже возвращает материал. Нажмите «Принять возврат» внизу.';
   }
   const isWrittenOff = rows?.some(row => row.object_id === object && row.written_pending > 0);
   return isWrittenOff

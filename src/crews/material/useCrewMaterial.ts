@@ -17,7 +17,7 @@ import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useInFront} from '#/ui/navigation/useInFront';
-import {nothingToTake, readCrewMaterial} from './crew-material';
+import {mayTakeBack, nothingToTake, readCrewMaterial} from './crew-material';
 
 export type CrewMaterial = ReturnType<typeof useCrewMaterial>;
 
@@ -86,6 +86,20 @@ export function useCrewMaterial(id: string) {
         space => decideReturn(db, api(), space, back, false, seedDeps, reason),
         done,
       ),
+    /** The crew may have received it since the server was last asked, so that is asked again before it is refused. */
+    askToTakeBack(object: string, ask: (rows: GivenRow[] | null) => void) {
+      if (mayTakeBack(balances, object)) {
+        ask(balances);
+        return;
+      }
+      act(`take:${object}`, async space => {
+        await syncHandovers(db, api(), space, seedDeps);
+        const given = await givenToPerson(db, api(), space, id);
+        setBalances(given);
+        if (!mayTakeBack(given, object)) throw new DomainError(nothingToTake(given, object));
+        if (isInFront()) ask(given);
+      });
+    },
     takeBack: (object: string, how = {isUsed: false}) =>
       act(
         `take:${object}`,
