@@ -3,6 +3,7 @@ import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {customerAcceptance} from '#/reports/sending/acceptance';
+import {reportPayments} from '#/ledger/bills/billing';
 import {isLinkLost} from '#/reports/sending/link-answers';
 import {
   acceptReport,
@@ -10,7 +11,7 @@ import {
   MANUAL_ACCEPT,
   unacceptReport,
 } from '#/reports/sending/sent-reports';
-import {askToDelete, askToUnaccept} from '#/reports/session/questions';
+import {askToDelete, askToForgive, askToUnaccept} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportPeriod} from '#/reports/session/transitions';
 import {useWorkspaceClient} from '#/server/clients';
@@ -55,7 +56,9 @@ export function useReportActions(desk: ReportDesk, id: string) {
           params: {objectId, amount: outstanding, reportId: id},
         });
       case 'forgive':
-        return write(() => forgiveRest(db, id, seedDeps));
+        return askToForgive(appAlert, reportPayments(db, objectId).get(id)!, () =>
+          write(() => forgiveRest(db, id, seedDeps)),
+        );
       case 'unaccept':
         return askToUnaccept(appAlert, () => write(() => unacceptReport(db, id, seedDeps)));
       case 'withdraw': {

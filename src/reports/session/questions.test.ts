@@ -1,6 +1,7 @@
 import {expect, it, vi} from 'vitest';
 import type {SentPeriod} from '#/reports/records/records';
-import {askToWithdraw, tellNothingNew} from './questions';
+import type {Ask} from './questions';
+import {askToForgive, askToWithdraw, tellNothingNew} from './questions';
 
 const march = {from: '2026-03-01', to: '2026-03-31'};
 const change = (now: number) => ({id: 'march', period: march, inReport: 1_000_00, now});
@@ -53,4 +54,15 @@ it.each([true, false])('names the file that the customer keeps, if there is one:
   const ask = vi.fn();
   askToWithdraw(ask, {period: march, isLink: false, isVerbal: !isFile}, vi.fn());
   expect(/Файл.* у него останется/.test(ask.mock.calls[0]![1] as string)).toBe(isFile);
+});
+
+it('asks before a rest is forgiven that the customer has only just read of', () => {
+  const forgive = vi.fn();
+  const payment = {status: 'sent', billed: 3_380_00, paid: 1_600_00} as const;
+  const ask = vi.fn<Ask>();
+  askToForgive(ask, payment, forgive);
+  expect(forgive).toHaveBeenCalledOnce();
+  askToForgive(ask, {...payment, isUnanswered: true}, forgive);
+  expect(ask).toHaveBeenCalledOnce();
+  expect(forgive).toHaveBeenCalledOnce();
 });

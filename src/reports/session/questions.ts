@@ -1,5 +1,14 @@
 import type {Money, Period, ReportLine} from '#/domain';
-import {formatDate, formatMoment, formatPeriod, formatRub, qtyWithUnit, sumKopecks} from '#/domain';
+import {
+  formatDate,
+  formatMoment,
+  formatPeriod,
+  formatRub,
+  kopecks,
+  qtyWithUnit,
+  sumKopecks,
+} from '#/domain';
+import type {ReportPayment} from '#/ledger/bills/billing';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {billsMore, lateSum} from '#/reports/lines/report-changes';
@@ -21,6 +30,20 @@ export function askToKeepEdits(
   ask('Сохранить изменения?', `Отчёт уже отправлен. ${effect}`, [
     {text: 'Не сохранять', style: 'destructive', onPress: answers.drop},
     {text: 'Сохранить', onPress: answers.keep},
+  ]);
+}
+
+/** Who has paid since he was asked has let the rest go himself; one press must not give away what he has just read of. */
+export function askToForgive(
+  ask: Ask,
+  {billed, paid, isUnanswered}: ReportPayment,
+  forgive: () => void,
+): void {
+  if (!isUnanswered) return forgive();
+  const rest = formatRub(kopecks(billed - paid));
+  ask(`Простить ${rest}?`, 'С тех пор как отчёт отправлен, заказчик ничего не платил.', [
+    {text: 'Отмена', style: 'cancel'},
+    {text: 'Простить', onPress: forgive},
   ]);
 }
 
