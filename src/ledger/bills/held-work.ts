@@ -301,9 +301,10 @@ export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<str
       }
       const left = changesOfLeftOut(db, bill, recorded, prices.get(bill.objectId)!, linesOf);
       // What the bill has left out of a room is there for no other.
-      const out = new Set(waitingWorks(held).map(([work]) => work));
+      const inRooms = linesOf(bill);
+      const out = new Set(waitingWorks(inRooms).map(([work]) => work));
       const inBill = recorded.filter(
-        work => !out.has(workIn({...work, zone: listedRoom(held, work.note)})),
+        work => !out.has(workIn({...work, zone: listedRoom(inRooms, work.note)})),
       );
       const ofBooks = billedWorks(held, inBill).map(({current, ...work}) => {
         return billedBeyondBooks({...work, lines: current});

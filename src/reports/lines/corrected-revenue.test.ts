@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {reportLines} from '#/db/schema/records';
 import type {ReportLine} from '#/domain';
 import {extraLine, linesToStore, markAdjusted, overrideLinePrice} from '#/domain';
 import {periodMoney} from '#/ledger/money/home-money';
@@ -163,26 +164,34 @@ test('a raised price that the customer refused, and that is taken back in the bo
   expect(getObjectFinance(db, site)).toMatchObject({billed: 10_800_00, debt: 10_800_00});
 });
 
-test('a measure put right in one room isn’t made up for by another, which has a price of its own', () => {
-  const {db, deps, site, priced, work} = openReportBooks();
-  const plaster = priced('Штукатурка', 600_00, 'м²');
-  work(plaster, 40, '2026-03-10', {note: 'Комната'});
-  const kitchen = work(plaster, 52, '2026-03-11', {note: 'Кухня'});
-  const id = createReport(db, site, () => startLines(db, site, DAYS), deps);
-  const lines = [
-    ...startLines(db, site, DAYS).map(line =>
-      line.zone === 'Комната' ? markAdjusted({...line, qty_billed: 0}) : line,
-    ),
-    {...extraLine('Комната под ключ', 'компл', 1, 60_000_00), zone: 'Комната'},
-  ];
-  sendReport(db, id, {period: DAYS, lines, format: 'pdf'}, deps);
-  expect(getObjectFinance(db, site).billed).toBe(91_200_00);
-  deps.at('2026-04-06T09:00:00.000Z');
-  const items = [{object_work_id: plaster, qty: 25, price: 600_00}];
-  const corrected = {object_id: site, work_date: '2026-03-11', note: 'Кухня', writeoffs: []};
-  updateOutput(db, kitchen, {...corrected, items}, deps);
-  expect(getObjectFinance(db, site).billed).toBe(75_000_00);
-});
+test.each([
+  ['this', false],
+  ['another', true],
+])(
+  'a measure put right in one room isn’t made up for by another with its own price: billed on %s device',
+  (_, isOther) => {
+    const {db, deps, site, priced, work} = openReportBooks();
+    const plaster = priced('Штукатурка', 600_00, 'м²');
+    work(plaster, 40, '2026-03-10', {note: 'Комната'});
+    const kitchen = work(plaster, 52, '2026-03-11', {note: 'Кухня'});
+    const id = createReport(db, site, () => startLines(db, site, DAYS), deps);
+    const lines = [
+      ...startLines(db, site, DAYS).map(line =>
+        line.zone === 'Комната' ? markAdjusted({...line, qty_billed: 0}) : line,
+      ),
+      {...extraLine('Комната под ключ', 'компл', 1, 60_000_00), zone: 'Комната'},
+    ];
+    sendReport(db, id, {period: DAYS, lines, format: 'pdf'}, deps);
+    // Rooms don't travel with the lines.
+    if (isOther) db.update(reportLines).set({zone: null}).run();
+    expect(getObjectFinance(db, site).billed).toBe(91_200_00);
+    deps.at('2026-04-06T09:00:00.000Z');
+    const items = [{object_work_id: plaster, qty: 25, price: 600_00}];
+    const corrected = {object_id: site, work_date: '2026-03-11', note: 'Кухня', writeoffs: []};
+    updateOutput(db, kitchen, {...corrected, items}, deps);
+    expect(getObjectFinance(db, site).billed).toBe(75_000_00);
+  },
+);
 
 test('material is sold as it was billed, whatever was left of it', () => {
   const site = openBilledSite();
