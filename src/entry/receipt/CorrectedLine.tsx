@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {dayInWords, formatRub, inLine, qtyWithUnit} from '#/domain';
+import {dayInWords, inLine} from '#/domain';
 import {UNDO_ASKED} from '#/ledger/crews/record-status';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -19,6 +19,7 @@ import {
   isLeftToOwner,
   returnedOn,
 } from './corrected-purchase';
+import {changesOf, correctedText} from './correction-texts';
 import type {ReceiptLine} from './receipt-lines';
 
 type CorrectedLineProps = {
@@ -46,20 +47,20 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   const [isAsked] = useDbQuery(() => isLeftToOwner(db, line), [db, line]);
   if (isAsked) return <Muted>{UNDO_ASKED}</Muted>;
   if (found && isCorrected(found)) {
-    return <Muted>{`Исправлено: в закупке ${qtyWithUnit(found.is, unit)}.`}</Muted>;
+    return <Muted>{correctedText(line, found, unit)}</Muted>;
   }
   const about = line.corrects?.isReturn ? 'Возврат уменьшает закупку' : 'Вы поправляете закупку';
   const wayToMove = ({to}: Correction) =>
     to
       ? ` Смените в ней объект на «${placeName(names, to)}» или отделите то, что куплено для него.`
       : '';
+  const changes = found && changesOf(line, found, unit);
   const correct = (found: Correction) => {
     const begun = begunAt(found, line, unit);
     onChange(begun);
     const {qty, price, corrects} = begun;
     const returned = corrects?.isReturn ? String(line.paid ?? 0) : undefined;
     const figures = found.isOpen ? {} : {materialId: line.target, qty, price, returned};
-    const changes = changesOf(found, unit);
     const toChange = refusal && changes ? `${material?.name ?? line.name} - ${changes}` : undefined;
     const params = {editId: found.purchase, ...figures, toChange};
     router.push({pathname: '/purchase/new', params});
@@ -83,7 +84,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
       {refusal && <Muted>{`${refusal}.`}</Muted>}
       {found && (
         <Button
-          title={refusal ? OPEN : wayTo(found, unit)}
+          title={refusal || !changes ? OPEN : `Исправить: ${changes}`}
           kind={returned ? 'secondary' : 'primary'}
           onPress={() => correct(found)}
         />
@@ -99,17 +100,3 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
 }
 
 const OPEN = 'Открыть закупку';
-
-function changesOf({was, is, price, priced}: Correction, unit: string): string {
-  const figures = [
-    was !== is && [was, is].map(qty => qtyWithUnit(qty, unit)),
-    price !== priced && [price, priced].map(formatRub),
-  ];
-  const changes = figures.flatMap(change => (change ? change.join(' → ') : []));
-  return changes.join(', ');
-}
-
-function wayTo(found: Correction, unit: string): string {
-  const changes = changesOf(found, unit);
-  return changes ? `Исправить: ${changes}` : OPEN;
-}

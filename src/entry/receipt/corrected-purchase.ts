@@ -32,6 +32,8 @@ interface Bought {
   day: string;
   was: Quantity;
   price: Money;
+  /** Of all of it. */
+  cost: Money;
   /** Where it went. */
   place?: PlaceId;
 }
@@ -65,13 +67,13 @@ export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[
 
 /** The line of who goes to correct that purchase. */
 export const begunAt = (
-  {purchase, is, priced, isOpen}: Correction,
+  {purchase, is, price, priced, isOpen}: Correction,
   line: ReceiptLine,
   countedIn: string,
 ): ReceiptLine => ({
   ...line,
   ...{qty: qtyToInput(is), price: kopecksToInput(priced), countedIn},
-  corrects: {...line.corrects, purchase, isOpen},
+  corrects: {...line.corrects, purchase, isOpen, ...(price !== priced && {isPriced: true})},
 });
 
 /** «Линолеум и клей брал не в офис»: only he can tell what is to change, and his next save of the purchase is right. */
@@ -116,6 +118,7 @@ function purchasesWith(db: Database, material: string, isReturn = false): Bought
       ...{purchase: id, day: doc_date, place: object_id},
       was: sql<Quantity>`round(sum(${qty}), 3)`,
       price: sql<Money>`cast(round(sum(${qty} * ${price}) / sum(${qty})) as integer)`,
+      cost: sql<Money>`cast(round(sum(${qty} * ${price})) as integer)`,
     })
     .from(purchases)
     .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, id))
@@ -192,7 +195,7 @@ export function correctionOf(
     const ids = standing(db, 'purchase', [purchase]);
     const [id = purchase] = ids;
     // All of it may have gone back, and the purchase with it.
-    const gone = {purchase: id, day, was: 0, price: said};
+    const gone = {purchase: id, day, was: 0, price: said, cost: 0};
     const now = known.find(one => ids.includes(one.purchase)) ?? gone;
     // Whatever he has typed there is right.
     if (id !== purchase) return {...now, is: now.was, priced: now.price};

@@ -83,6 +83,8 @@ export interface ReceiptLine {
     purchase?: string;
     /** What is to change there he hasn't said in figures. */
     isOpen?: boolean;
+    /** Its price was wrong. */
+    isPriced?: boolean;
   };
 }
 
