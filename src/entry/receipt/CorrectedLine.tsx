@@ -10,6 +10,7 @@ import {Muted, Warning} from '#/ui/kit/Text';
 import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
+import {purchasesRoute} from '#/widgets/forms/ask-about-bought';
 import type {Correction} from './corrected-purchase';
 import {
   begunAt,
@@ -17,6 +18,7 @@ import {
   correctionOf,
   isCorrected,
   isLeftToOwner,
+  isOfWhole,
   returnedOn,
 } from './corrected-purchase';
 import {changesOf, correctedText} from './correction-texts';
@@ -50,6 +52,9 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     return <Muted>{correctedText(line, found, unit)}</Muted>;
   }
   const about = line.corrects?.isReturn ? 'Возврат уменьшает закупку' : 'Вы поправляете закупку';
+  const missing = isOfWhole(line)
+    ? ': найдите её и исправьте. Если её ещё нет в учёте, сначала проведите её.'
+    : ', но такой нет: выберите материал или сначала проведите ту закупку.';
   const wayToMove = ({to}: Correction) =>
     to
       ? ` Смените в ней объект на «${placeName(names, to)}» или отделите то, что куплено для него.`
@@ -73,7 +78,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
         <Muted>
           {found
             ? `${about}: ${inLine(dayInWords(found.day), placeName(names, found.place ?? null))}.${wayToMove(found)}`
-            : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
+            : `${about}${missing}`}
         </Muted>
       )}
       {returned && (
@@ -88,6 +93,9 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
           kind={returned ? 'secondary' : 'primary'}
           onPress={() => correct(found)}
         />
+      )}
+      {!found && isOfWhole(line) && (
+        <Button title="Найти закупку" onPress={() => router.push(purchasesRoute())} />
       )}
       <Button
         title={refusal ? 'Оставить как есть' : 'Уже исправлено'}

@@ -1,24 +1,14 @@
 import {and, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
-import type {Money, Quantity, Said} from '#/domain';
-import {
-  countsAs,
-  inPassing,
-  isForWarehouse,
-  isWrongSite,
-  kopecksToInput,
-  localDay,
-  nearestKopeck,
-  roundQty,
-  speaksOf,
-} from '#/domain';
+import type {Money, Quantity} from '#/domain';
+import {countsAs, kopecksToInput, localDay, nearestKopeck, roundQty} from '#/domain';
 import {isUndoAsked} from '#/ledger/crews/record-status';
-import {allSites, deniesStranger, withShortNames} from '#/ledger/output/told-site';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {samePlace} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
+import {isWhole, misplacedPurchases} from '#/recognition/voice/misplaced-purchase';
 import {boughtBefore} from '#/recognition/voice/told-earlier';
 import {correctsPriceOnly} from '#/recognition/voice/told-for-all';
 import {changedLine} from '#/ui/kit/line-key';
@@ -50,20 +40,6 @@ export interface Correction extends Bought {
 
 export const isCorrected = ({was, is, price, priced, isOpen, to}: Correction): boolean =>
   was === is && price === priced && !isOpen && !to;
-
-/** «Не на Садовую, а на Мира»: where it can't stand. */
-export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[] {
-  const said = inPassing(words ?? '');
-  const sites = /(?<!\p{L})не\s/u.test(said) ? withShortNames(db, allSites(db)) : [];
-  const site = sites.find(({id}) => id === right);
-  if (!site) return [];
-  const named = {place: [site.name, site.address].join(' '), customer: site.customer_name};
-  const isStrangers = speaksOf(said, site) && deniesStranger(db, words ?? '', sites);
-  const wrong = sites.filter(one =>
-    isStrangers ? one.id !== right : isWrongSite(said, named, one),
-  );
-  return [...wrong.map(({id}) => id), ...(isForWarehouse(said) ? [null] : [])];
-}
 
 /** The line of who goes to correct that purchase. */
 export const begunAt = (
@@ -136,11 +112,17 @@ function purchasesWith(db: Database, material: string, isReturn = false): Bought
     .filter(one => !isBeingDeleted(one.purchase));
 }
 
+/** «Чек был не Лене, а Серёге» names none of its materials. */
+export const isOfWhole = ({name, target}: ReceiptLine): boolean =>
+  target === 'new' && isWhole({name, material_match: null});
+
 /** He may mean what he told or photographed before, which is to be booked first. */
-export const boughtFirst = (db: Database, {target, name, corrects = {}}: ReceiptLine) =>
-  corrects.toldAt && !corrects.purchase
-    ? boughtBefore(db, {name, material_match: target === 'new' ? null : target}, corrects.toldAt)
-    : undefined;
+export function boughtFirst(db: Database, line: ReceiptLine) {
+  const {target, name, corrects = {}} = line;
+  if (!corrects.toldAt || corrects.purchase || isOfWhole(line)) return undefined;
+  const material_match = target === 'new' ? null : target;
+  return boughtBefore(db, {name, material_match}, corrects.toldAt);
+}
 
 /** Whether a part of what he names as the total of the day stands there, or is to be booked first. */
 export const hasPart = (db: Database, line: ReceiptLine, day: string): boolean =>
@@ -172,6 +154,17 @@ function toldPrice(line: ReceiptLine, isCounted: boolean, found: Bought): Money 
   return isCounted || old === 'one' ? price : 0;
 }
 
+/** Of several he has to find it himself, until one has moved. */
+function misplacedWhole(db: Database, {corrects}: ReceiptLine, day: string): Correction | null {
+  const {place, wrongly = [], wasSum, toldAt} = corrects ?? {};
+  const known = misplacedPurchases(db, {wrongly, sum: wasSum, toldAt}, day);
+  const found = known.find(one => one.isMoved) ?? (known.length === 1 ? known[0] : undefined);
+  if (!found) return null;
+  const {isMoved, isGone, ...meant} = found;
+  const figures = {was: 0, is: 0, price: 0, priced: 0, cost: 0};
+  return {...meant, ...figures, ...(!isMoved && !isGone && {isOpen: true, to: place})};
+}
+
 /**
  * Of several purchases it means the last with the old quantity or price that he names, for the object that he names if
  * one was. Its figures are filled in where the old one stands there, or where so much can have gone back.
@@ -183,6 +176,7 @@ export function correctionOf(
   day: string,
 ): Correction | null {
   if (boughtFirst(db, line)) return null;
+  if (isOfWhole(line)) return misplacedWhole(db, line, day);
   const {purchase, was, isReturn, place, wrongly = [], isOpen} = line.corrects ?? {};
   const isWrong = (one: Bought) => wrongly.some(place => samePlace(place, one.place));
   const qty = roundQty(readQty(line.qty).value ?? 0);

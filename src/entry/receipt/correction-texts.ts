@@ -1,6 +1,7 @@
 import type {Money} from '#/domain';
 import {formatRub, nearestKopeck, perUnit, qtyWithUnit} from '#/domain';
 import type {Correction} from './corrected-purchase';
+import {isOfWhole} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 
 /** He knows what a sack costs, and no price of a kilo. */
@@ -29,6 +30,7 @@ export function changesOf(line: ReceiptLine, found: Correction, unit: string): s
 
 /** What stands there now. */
 export function correctedText(line: ReceiptLine, found: Correction, unit: string): string {
+  if (isOfWhole(line)) return 'Исправлено.';
   const packs = packPrices(line, found);
   const price = packs
     ? `${formatRub(packs[1]!)} за упаковку`

@@ -3,14 +3,16 @@ import type {ServiceDeps} from '#/db/deps';
 import {countsAs, formatDate} from '#/domain';
 import {openingPlace} from '#/entry/purchase/opening-place';
 import {liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
+import {wrongPlaces} from '#/ledger/output/told-site';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {idNow} from '#/ledger/successors';
 import {boughtPacks} from '#/recognition/bought-pack';
+import {isMisplacedWhole, isWhole, MISPLACED} from '#/recognition/voice/misplaced-purchase';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
-import {hasPart, wrongPlaces} from './corrected-purchase';
+import {hasPart} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {cardsByPrint} from './printed-names';
@@ -35,11 +37,15 @@ export function readReceipt(
   {result, day, toldAt, from, objectId, draft, isReturn}: OpenedReceipt,
 ): ReadForm<ReadReceipt> {
   return (_, filled) => {
+    const isOpen =
+      from === 'voice' && !result.total && !result.items.some(one => one.is_correction);
+    const isOfWhole = isOpen && isMisplacedWhole(result.transcript, result.items);
+    const said = isOfWhole ? [{...MISPLACED, confidence: 1}] : result.items;
     // A told «кабель» may be another one today.
     const names = from === 'voice' ? [] : result.items.map(({name}) => name);
     const cardOf = cardsByPrint(db, names);
     // A material that was merged since is bought under the card that has its stock.
-    const items = renamed(result.items, id => idNow(db, id)).map(line => ({
+    const items = renamed(said, id => idNow(db, id)).map(line => ({
       ...line,
       material_match: cardOf(line.name) ?? line.material_match,
     }));
@@ -64,8 +70,8 @@ export function readReceipt(
       return {start: {...onCardsNow(draft.fields, before), place}, materials, placeNote};
     }
     const lines = receiptLines(items, materials, from === 'package', result.total);
-    const isMisplaced = ({is_correction, qty, price, amount}: (typeof items)[number]) =>
-      is_correction && !qty && !price && !amount;
+    const isMisplaced = (line: (typeof items)[number]) =>
+      line.is_correction && (isWhole(line) || (!line.qty && !line.price && !line.amount));
     const wrongly = items.some(isMisplaced) ? wrongPlaces(db, result.transcript, place) : [];
     const start = {
       supplier: result.supplier ?? '',

@@ -5,6 +5,9 @@ import {llmJobs} from '#/db/schema/records';
 import type {Said, Site} from '#/domain';
 import {
   asSaid,
+  inPassing,
+  isForWarehouse,
+  isWrongSite,
   nameScore,
   OBJECT_STATUSES,
   siteMeant,
@@ -15,6 +18,7 @@ import {
 } from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
+import type {PlaceId} from '#/ledger/stock/places';
 import {roomsOn} from './same-room';
 
 /** A finished one is called about leaks, and pays late. */
@@ -83,6 +87,20 @@ export function deniesStranger(db: Database, said: string, sites: readonly Site[
   const names = Array.from(said.matchAll(DENIED), ([, name = '']) => name);
   const known = names.length > 0 ? withShortNames(db, sites) : [];
   return names.some(name => !known.some(site => speaksOf(name, site)));
+}
+
+/** «Не на Садовую, а на Мира»: where it can't stand. */
+export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[] {
+  const said = inPassing(words ?? '');
+  const sites = /(?<!\p{L})не\s/u.test(said) ? withShortNames(db, allSites(db)) : [];
+  const site = sites.find(({id}) => id === right);
+  if (!site) return [];
+  const named = {place: [site.name, site.address].join(' '), customer: site.customer_name};
+  const isStrangers = speaksOf(said, site) && deniesStranger(db, words ?? '', sites);
+  const wrong = sites.filter(one =>
+    isStrangers ? one.id !== right : isWrongSite(said, named, one),
+  );
+  return [...wrong.map(({id}) => id), ...(isForWarehouse(said) ? [null] : [])];
 }
 
 export const isFlat = (name: string) => /кв\. \d/.test(withFlat(name));

@@ -27,7 +27,7 @@ import {
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {listObjects} from '#/ledger/objects/objects';
-import {siteTold} from '#/ledger/output/told-site';
+import {siteTold, wrongPlaces} from '#/ledger/output/told-site';
 import {namesThing} from '#/recognition/matching';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
@@ -136,7 +136,8 @@ export function boughtApart(
   const told = {supplier: null, doc_date: date, total: sum, items: lines, warnings: remarks};
   const result = {...told, source: 'voice', transcript: words} satisfies ReceiptResult;
   // Only where he says so it lies in the wrong place.
-  const place = isCorrecting && !site ? null : here;
+  const isNowhere = isCorrecting && !site && wrongPlaces(db, words, here).length === 0;
+  const place = isNowhere ? null : here;
   const context = {kind: 'voice_receipt', object_id: place, ctx: {today: date}} as const;
   return addReadJob(db, dictation, context, result, deps);
 }

@@ -33,13 +33,14 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {receivedByObject} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
-import {allSites, deniesStranger, withShortNames} from '#/ledger/output/told-site';
+import {allSites, deniesStranger, withShortNames, wrongPlaces} from '#/ledger/output/told-site';
 import type {NamedGoods} from '#/recognition/matching';
 import {areSameGoods, namesThing} from '#/recognition/matching';
 import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered} from './entered-money';
 import {paymentsOf, spentOn, spentOrBought, wordsOf} from './entered-money';
+import {isMisplacedWhole, MISPLACED, misplacedPurchases} from './misplaced-purchase';
 import {isUnknownPayer, siteOfMoney} from './other-object';
 
 /** Who names the sum that was wrong may have seen that on the next payment only. */
@@ -161,6 +162,22 @@ function isSpentOn({words, sum, items = []}: ToldSum, goods: readonly NamedGoods
 /** «Труба была не Виктору, а Тамаре» is no purchase of its own. */
 const isAmended = ({items = []}: Pick<ToldSum, 'items'>): boolean =>
   items.some(line => line.is_correction);
+
+/** With a sum it may be new, unless just so much stands where he says that it was wrong. */
+function asCorrection(
+  db: Database,
+  one: ToldSum,
+  {day, objectId, toldAt}: {day: string; objectId: string; toldAt: string},
+): ToldSum {
+  const {words, sum, items, is_return} = one;
+  if (!items || is_return || !isMisplacedWhole(words, items)) return one;
+  const wrongly = () =>
+    wrongPlaces(db, words, siteOfMoney(db, 'bought', one, {id: objectId})?.id ?? null);
+  const isNew =
+    sum &&
+    misplacedPurchases(db, {wrongly: wrongly(), sum, toldAt}, namedDay(one.day, day)).length === 0;
+  return isNew ? one : {...one, sum: null, was_sum: sum ?? null, items: [MISPLACED]};
+}
 
 /** Its receipt was photographed, or told by itself, and isn't booked yet. */
 function waitingPurchase(
@@ -316,7 +333,9 @@ export function toldMoney(
   const byWhen = ({words}: ToldSum) => (paidLater.includes(words) ? undefined : day);
   const sums: ToldSum[] = result[told] ?? (isOpen ? [{words: ''}] : []);
   // By now he has said which object he calls so.
-  const heard = sums.map(one => (isPlaced && one.site === site ? {...one, site: null} : one));
+  const heard = sums
+    .map(one => (isPlaced && one.site === site ? {...one, site: null} : one))
+    .map(one => (told === 'bought' ? asCorrection(db, one, {day, objectId, toldAt}) : one));
   const said: (ToldSum & Pick<ToldEntry, 'before'>)[] =
     told === 'paid' ? heard.map(one => newlyPaid(db, one, {id: objectId}, byWhen(one))) : heard;
   const taken = new Set<string>();
