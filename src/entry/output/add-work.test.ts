@@ -13,15 +13,16 @@ function openPriceList(press?: string) {
   const asked: string[] = [];
   const ask: Ask = (_, message, answers) => {
     asked.push(message.replaceAll('\u00a0', ' '));
-    answers.find(answer => answer.text === press)!.onPress();
+    const [recognised] = answers;
+    (answers.find(answer => answer.text === press) ?? recognised)!.onPress();
   };
   const fail = (error: unknown) => {
     throw error;
   };
   return {
     ...{line, asked},
-    add: (price: number, unit: WorkUnit = 'м') =>
-      addTypedWork(ask, db, site, {name: ' штроба ', unit, price}, deps, fail),
+    add: (price: number, unit: WorkUnit = 'м', name = ' штроба ') =>
+      addTypedWork(ask, db, site, {name, unit, price}, deps, fail),
     prices: () => listObjectPrice(db, site).map(({price}) => price),
   };
 }
@@ -34,6 +35,15 @@ test.each([
   const {line, asked, add, prices} = openPriceList(press);
   expect(await add(350_00)).toBe(isTaken ? line : null);
   expect(asked).toEqual(['В прайсе 300 ₽ за м, вы ввели 350 ₽.']);
+  expect(prices()).toEqual([price]);
+});
+
+it.each([
+  ['Обновить расценку объекта', 350_00],
+  ['Взять по цене прайса', 300_00],
+])('asks the same of one that he has recognised as that: %s', async (press, price) => {
+  const {line, add, prices} = openPriceList(press);
+  expect(await add(350_00, 'м', 'Штроба 25 мм')).toBe(line);
   expect(prices()).toEqual([price]);
 });
 

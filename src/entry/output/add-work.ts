@@ -27,15 +27,20 @@ export async function addTypedWork(
   deps: ServiceDeps,
   onError: (error: unknown) => void,
 ): Promise<string | null> {
-  const listed = sameObjectWork(db, objectId, work);
-  if (!listed) return addObjectWorkGuarded(ask, db, objectId, work, deps, onError);
-  const line = listed.object_work_id;
-  if (listed.price === work.price) return line;
+  const same = sameObjectWork(db, objectId, work);
+  const own = listObjectPrice(db, objectId);
+  const line = same
+    ? same.object_work_id
+    : await addObjectWorkGuarded(ask, db, objectId, work, deps, onError);
+  // What he has recognised as a work that is there has taken the typed price.
+  const listed = own.find(({object_work_id}) => object_work_id === line);
+  if (!line || !listed || listed.price === work.price) return line;
   const answer = await askWhichPrice(ask, listed, work.price);
-  if (answer === 'cancel') return null;
   try {
-    if (answer === 'typed') setObjectWorkPrice(db, line, work.price, deps);
-    return line;
+    const right = answer === 'typed' ? work.price : listed.price;
+    const stands = same ? listed.price : work.price;
+    if (right !== stands) setObjectWorkPrice(db, line, right, deps);
+    return answer === 'cancel' ? null : line;
   } catch (error) {
     onError(error);
     return null;

@@ -12,7 +12,12 @@ import {
 } from '#/domain';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
-import {addKnownWorkToObject, missingObjectWorks} from '#/ledger/prices/object-price-list';
+import {
+  addKnownWorkToObject,
+  listObjectPrice,
+  missingObjectWorks,
+  setObjectWorkPrice,
+} from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {cardMeant} from '#/recognition/matching';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -196,12 +201,19 @@ function AddWork({line, change, objectId, onOpen, onAdded, propose, askAfter}: A
   const typed = line.newWork ?? workToAdd(line, propose !== null);
   const add = async (work: NewWork) => {
     const guarded = propose ?? addObjectWorkGuarded;
-    const id = await askAfter(objectId, () =>
-      guarded(appAlert, db, objectId, work, seedDeps, showError),
-    );
+    const own = propose ? [] : listObjectPrice(db, objectId);
+    const listed = new Map(own.map(({object_work_id: id, price}) => [id, price]));
+    const id = await askAfter(objectId, async () => {
+      const taken = await guarded(appAlert, db, objectId, work, seedDeps, showError);
+      const price = taken === null ? undefined : listed.get(taken);
+      // «Двадцать пятой по пятьсот» is no new price for all other pipe.
+      if (taken !== null && price !== undefined) setObjectWorkPrice(db, taken, price, seedDeps);
+      return taken;
+    });
     if (id === null) return;
     onAdded();
-    change(chosenWork(line, {id, price: work.price}));
+    const chosen = chosenWork(line, {id, price: listed.get(id) ?? work.price});
+    change({...chosen, price: kopecksToInput(work.price)});
   };
   if (propose && !memberProposalsEnabled(db)) return null;
   if (!line.adding) {
