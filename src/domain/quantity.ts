@@ -61,10 +61,14 @@ export function qtyWithUnit(qty: number, unit: string | null | undefined): strin
   return unit ? `${formatQty(qty)}\u00a0${unitAfter(roundQty(qty), unit)}` : formatQty(qty);
 }
 
-function unitAfter(qty: Quantity, unit: string): string {
+function unitAfter(qty: Quantity, unit: string, one = unit): string {
   const [, few, many] = UNIT_WORDS.get(unit) ?? [unit, unit, unit];
-  return Number.isInteger(qty) ? plural(qty, unit, few, many) : few;
+  return Number.isInteger(qty) ? plural(qty, one, few, many) : few;
 }
+
+/** By how much something has changed: "на 1 точку". */
+export const byQty = (qty: number, unit: string): string =>
+  `на ${formatQty(qty)}\u00a0${unitAfter(roundQty(qty), unit, UNIT_WORDS.get(unit)?.[0])}`;
 
 /** What a price is for: "за шт", "за точку". */
 export function perUnit(unit: string): string {

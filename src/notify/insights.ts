@@ -18,7 +18,7 @@ import {
   groupBy,
   negativeStockId,
   OBJECT_STATUSES,
-  qtyWithUnit,
+  byQty,
   repeatedEntry,
   sumKopecks,
   toIsoDate,
@@ -387,7 +387,7 @@ function missingIncome(
       key: 'writeoff_no_income',
       title:
         materials.length === 1
-          ? `«${first.name}»${on}: списано на ${qtyWithUnit(qty, first.unit)} больше, чем ${on ? 'там было' : came}`
+          ? `«${first.name}»${on}: списано ${byQty(qty, first.unit)} больше, чем ${on ? 'там было' : came}`
           : `Списано больше, чем ${came}: ${names.join(', ')}${rest}`,
       hint: found
         ? `${found}.`

@@ -1,4 +1,4 @@
-import {similarMaterials, qtyWithUnit} from '#/domain';
+import {similarMaterials, byQty} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import type {ReceiptLine} from './receipt-lines';
@@ -36,7 +36,7 @@ export function askAboutUsed(
     );
   appAlert(
     `«${line.name}» - это «${card.name}»?`,
-    `«${card.name}»: списано на ${qtyWithUnit(-card.stock_qty, card.unit)} больше, чем пришло.`,
+    `«${card.name}»: списано ${byQty(-card.stock_qty, card.unit)} больше, чем пришло.`,
     [
       {text: 'Это он', onPress: take(onCard(line, card.id, materials))},
       {text: 'Новый материал', onPress: take({...line, unlike: card.id})},

@@ -394,6 +394,7 @@ export function knowsEarlierVersion(
 
 export function paymentNote({status, billed, paid, unheard}: ReportPayment): string {
   if (status === 'paid') return 'оплачен';
+  if (billed <= 0) return 'оплаты не ждём';
   if (unheard) return 'об оплате узнает прежний аккаунт';
   if (paid <= 0) return `ждём оплату ${formatRub(billed)}`;
   return `оплачено ${formatRub(paid)} из ${formatRub(billed)}, осталось ${formatRub(kopecks(billed - paid))}`;

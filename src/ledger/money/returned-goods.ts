@@ -3,7 +3,7 @@ import {and, between, desc, eq, getTableColumns, gt, gte, isNull, sql} from 'dri
 import type {Database} from '#/db/database';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {aboutSum, dayFrom, formatDate, kopecks, qtyWithUnit} from '#/domain';
+import {aboutSum, dayFrom, formatDate, kopecks, byQty} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {Following} from '#/ledger/buying/following-records';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
@@ -135,7 +135,7 @@ export function perhapsReturned(
     const before = corrected(db, material_id, isRecent).find(({less}) => less === qty);
     if (!before) return [];
     const {name, unit} = getMaterialOrThrow(db, material_id);
-    const text = `«${name}»: закупка от ${formatDate(before.doc_date)} уже уменьшена на ${qtyWithUnit(qty, unit)}. Если это тот же возврат, не списывайте: товар уйдёт дважды.`;
+    const text = `«${name}»: закупка от ${formatDate(before.doc_date)} уже уменьшена ${byQty(qty, unit)}. Если это тот же возврат, не списывайте: товар уйдёт дважды.`;
     return {material_id, text};
   });
 }

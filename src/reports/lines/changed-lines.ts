@@ -1,5 +1,5 @@
 import type {ReportLine} from '#/domain';
-import {groupBy, inQuotes, lineAmount, qtyWithUnit, roundQty, sumKopecks} from '#/domain';
+import {byQty, groupBy, inQuotes, lineAmount, roundQty, sumKopecks} from '#/domain';
 
 const MOST = 4;
 
@@ -36,7 +36,7 @@ export function changedLines(told: readonly ReportLine[], anew: readonly ReportL
     const each = lines.map(({name, unit, more, isRepriced}) =>
       more === 0
         ? inQuotes(name)
-        : `${inQuotes(name)} на ${qtyWithUnit(Math.abs(more), unit)}${isRepriced ? ' и по другой цене' : ''}`,
+        : `${inQuotes(name)} ${byQty(Math.abs(more), unit)}${isRepriced ? ' и по другой цене' : ''}`,
     );
     return `${how}: ${each.join(', ')}.`;
   });

@@ -31,7 +31,7 @@ import {isLinkLost} from '#/reports/sending/link-answers';
 import {acceptedByHand, staysAccepted} from '#/reports/sending/sent-reports';
 import {LATE_WORK} from '#/reports/session/questions';
 import type {ReportSurroundings} from '#/reports/session/task-runner';
-import {mayGrow} from '#/reports/session/task-runner';
+import {mayChange} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
 import {billedModel, isDraft, reportPeriod, unnamedPayment} from '#/reports/session/transitions';
 import type {IconName} from '#/ui/kit/icon-drawings';
@@ -151,7 +151,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
         ...billWarnings(session, around.others, around.inPrices),
         ...(early ? [early] : []),
         ...(draft ? inRoomPrices(session.lines, around.others) : []),
-        ...(session.dirty || mayGrow(head, around)
+        ...(session.dirty || mayChange(head, around)
           ? chargedTwice(session.lines, around.others, draft ? reportPeriod(session, today) : null)
           : []),
         ...checks,

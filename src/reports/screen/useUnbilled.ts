@@ -35,7 +35,7 @@ import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/w
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
 import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
-import {mayGrow} from '#/reports/session/task-runner';
+import {mayChange, mayGrow} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -89,7 +89,8 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, around}: Report
   const paid = isOpen ? session.paid : 0;
 
   const open = {objectId, period: isOpen ? period : null};
-  const isGrowing = session.head !== null && mayGrow(session.head, around);
+  const {head} = session;
+  const isGrowing = head !== null && mayGrow(head, around);
   const lying = useOfDays(lyingMaterial, {objectId, period: isGrowing ? period : null});
   const unbilled = lying.map(({text, way}): Unbilled => {
     return {text, label: way.label, onPress: () => router.push(way.route)};
@@ -175,7 +176,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, around}: Report
   }
 
   // A customer refuses a room when he has read the bill.
-  const isChanging = isGrowing || session.dirty;
+  const isChanging = session.dirty || (head !== null && mayChange(head, around));
   for (const {text, works, record} of isChanging ? besidePrices(lines, others) : []) {
     const takeOut = () => {
       attempt(() => takeAsInPrice(db, session.head!.id, works, seedDeps));

@@ -261,15 +261,16 @@ export interface ReportSurroundings {
   inPrices: readonly string[];
 }
 
+/** Whether the customer has yet to get it, or another version. */
+export const mayChange = (head: Report, {change, payment}: ReportSurroundings): boolean =>
+  !head.sent_at || change !== null || knowsEarlierVersion(head, payment);
+
 /**
- * What was forgotten the first time can still go into a version that the customer has yet to get. Who has paid the one
- * before needs none, but some of his money may be for just this.
+ * What was forgotten the first time can still go into that version. Who has paid the one before needs none, but some of his
+ * money may be for just this.
  */
-export const mayGrow = (
-  head: Report,
-  {change, payment, isPaidAhead}: ReportSurroundings,
-): boolean =>
-  !head.sent_at || change !== null || knowsEarlierVersion(head, isPaidAhead ? null : payment);
+export const mayGrow = (head: Report, around: ReportSurroundings): boolean =>
+  mayChange(head, around) || (around.isPaidAhead && knowsEarlierVersion(head));
 
 export function reportSurroundings(
   db: Database,
