@@ -415,6 +415,10 @@ test.each(['nothing more', 'a draft that was begun'])(
     const [asked] = whatWaits(db, site, TODAY);
     expect(asked?.text).toMatch(/работы на 1\s050\s₽/);
     expect(asked!.settle!.map(({label}) => label)).toEqual(['Сделано бесплатно']);
+    // On a finished object he is led there.
+    setObjectStatus(db, site, 'done', deps);
+    expect(leftBehind(db, TODAY)[0]?.note).toContain('верните объект в работу');
+    setObjectStatus(db, site, 'active', deps);
     asked!.settle![0]!.book(db, deps);
 
     expect(whatWaits(db, site, TODAY)).toEqual([]);

@@ -228,6 +228,18 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
   return [...(text ? [{text, way: reportsWay(objectId)}] : []), ...toMend(objectId, others)];
 }
 
+/** A warranty call comes once the object is finished, and is ended where that is. */
+function toBillAfterwards(db: Database, objectId: string, today: string): Waiting[] {
+  const never = neverBilled(db, objectId, today);
+  const waiting = toBill(objectId, never);
+  if (waiting.length === 0 || doneForNothing(db, objectId, never, today).length === 0) {
+    return waiting;
+  }
+  const free =
+    'Если это сделано бесплатно, верните объект в работу и завершите снова: там это можно отметить.';
+  return waiting.map((one, i) => (i === 0 ? {...one, text: `${one.text} ${free}`} : one));
+}
+
 /** A crew's work, which its owner pays by report. */
 function toReport(db: Database, objectId: string): Waiting[] {
   if (!isActiveBrigadeObject(db, objectId)) return [];
@@ -415,7 +427,7 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
     const {id} = object;
     return leftOn(object, [
       ...wanted(wishes.get(id) ?? [], 'Купить'),
-      ...(isLookedAt(id) ? toBill(id, neverBilled(db, id, today)) : []),
+      ...(isLookedAt(id) ? toBillAfterwards(db, id, today) : []),
       ...(atPrices.has(id)
         ? paidBeyondPrice(id, atPrices.get(id)!, neverBilled(db, id, today))
         : []),

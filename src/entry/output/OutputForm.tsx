@@ -36,7 +36,7 @@ import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import type {OpenedOutput} from './open-output';
-import {movedOutput, moveQuestion, takenAlong, withoutNorm} from './output-move';
+import {customersStay, movedOutput, moveQuestion, takenAlong, withoutNorm} from './output-move';
 import type {OutputEntry} from './output-state';
 import {chooseObject, draftOf, startOver, withNewMaterial} from './output-state';
 import {onlyNew} from './output-works';
@@ -108,7 +108,8 @@ export function OutputForm({form, jobId, toChange}: OutputFormProps) {
     const plan = planOutputMove(db, works.items, id, edited.output);
     const warning = record && recordWarning(db, record);
     const along = takenAlong(plan, opened.wrongLine, withoutNorm(writeoffs.norms));
-    appAlert('Перенести выработку?', moveQuestion(name, plan, along, warning), [
+    const staying = customersStay(db, edited);
+    appAlert('Перенести выработку?', moveQuestion(name, plan, staying, along, warning), [
       {text: 'Отмена', style: 'cancel'},
       {text: 'Перенести', onPress: () => change(old => movedOutput(old, {id, name}, plan))},
     ]);

@@ -1,5 +1,7 @@
+import type {Database} from '#/db/database';
 import {formatRub, pricePerUnit, qtyWithUnit} from '#/domain';
-import type {OutputMoveLine} from '#/ledger/output/output-edits';
+import {getObject} from '#/ledger/objects/objects';
+import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import type {OutputState} from './output-state';
 import {CLOSED_LIST} from './output-state';
 import type {OutputWriteoffs} from './useOutputWriteoffs';
@@ -79,6 +81,16 @@ export function takenAlong(
   return others.length > 0
     ? `Вместе с «${wrong.name}» уйдёт и остальное: ${all}. Если оно отсюда, отмените и уберите из записи только «${wrong.name}».`
     : `Вместе с «${wrong.name}» уйдёт и материал: ${all}. Если он потрачен на прежнем объекте, после переноса выключите его в записи и спишите там: «Склад → Списать».`;
+}
+
+/** What the customer has brought for the old object is no part of the work. */
+export function customersStay(
+  db: Database,
+  {output, writeoffs}: Pick<OutputForEdit, 'output' | 'writeoffs'>,
+): string | null {
+  if (!writeoffs.some(line => line.customer_qty > 0)) return null;
+  const from = getObject(db, output.object_id)?.name ?? 'прежнем объекте';
+  return `Материал заказчика останется на «${from}». Если он был для этой работы, исправьте объект и в его закупке, иначе спишется ваш.`;
 }
 
 /** Of a whole day he tells it beside whatever he did last. */

@@ -132,7 +132,9 @@ export function nameTold(said: Said): string {
     /^(?:[Нн]а|[Вв]о?) (?=(?:\d+ (?:лет )?)?\p{Lu}.*\d)/u,
     '',
   );
-  return /^(?:на|во?|у|к|для|за)\s/i.test(address) ? '' : address;
+  if (/^(?:на|во?|у|к|для|за)\s/i.test(address)) return '';
+  // «На Садовой 3» is «Садовая 3».
+  return address.replace(/(?<=\p{L}{2})ой(?!\p{L})/gu, 'ая');
 }
 
 /** «У Наили», «у Андрея Петровича»: the endings of names behind «у», and those that they have alone. */

@@ -10,7 +10,7 @@ import type {SentPeriod} from '#/reports/records/records';
 import type {PerhapsOwed} from './not-owed';
 
 /** A promise to pay, and what was let go of a debt. */
-const OF_EARLIER_BILL = /обещал\S* плат[её]ж|(?:прощ|прост)\S* .*(?:долг|остат)/i;
+const OF_EARLIER_BILL = /обещал\S* (?:плат[её]ж|остал|доплат)|(?:прощ|прост)\S* .*(?:долг|остат)/i;
 
 const BOUGHT = /(?<!\p{L})(?:купил|прив[её]з)/iu;
 /** All that such a remark says beside what was bought. */

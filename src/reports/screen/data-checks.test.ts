@@ -272,6 +272,7 @@ it('repeats in the draft what was told of the customer on its days, until that i
     '2026-03-09',
     answer('Не расслышал конец фразы', 'Заказчик обещал платёж в среду', discount),
   );
+  tell('2026-03-09', answer('Заказчик обещал остальное в понедельник'));
   tell('2026-03-09', answer('Заказчику прощён остаток долга 4 500 ₽'));
   // One telling of several days has its remarks in each.
   tell(TODAY, answer(discount, 5));
