@@ -447,6 +447,7 @@ it('leads to a refund of what was paid beyond a bill before the object is closed
   );
   const waiting = whatWaits(db, site, TODAY);
   expect(waiting.map(({text}) => text)).toEqual([expect.stringMatching(/Если вернёте их/)]);
+  expect(waiting[0]!.text).not.toContain('Он должен');
   // What lies there may have been put in, and he owes for it then.
   const meter = buy(material({name: 'Счётчик'}), 2, 1_600_00, site);
   const beside = whatWaits(db, site, TODAY);
@@ -463,6 +464,17 @@ it('leads to a refund of what was paid beyond a bill before the object is closed
   expect(refundsAmong(db, [refund, given])).toEqual([refund, given]);
   returnToCustomer(db, refund, deps);
   expect(whatWaits(db, site, TODAY)).toEqual([]);
+});
+
+it('names another object on which he owes what he has paid ahead here', () => {
+  const {db, deps, object, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const his = {customer_name: 'Нина'};
+  const [dacha, twin] = [object('Дача', his), object('Лесная дача', his)];
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+  createCashOp(db, {...payment, amount: 15_000_00, object_id: dacha}, deps);
+  work(priced('Смеситель', 13_879_00, 'шт', twin), 1, '2026-03-10', {object_id: twin});
+  const [waiting] = whatWaits(db, dacha, TODAY);
+  expect(waiting!.text).toMatch(/Он должен 13\s879\s₽ на «Лесная дача»/);
 });
 
 it('names what a crew has yet to report to the owner of the object', async () => {

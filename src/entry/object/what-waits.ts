@@ -33,6 +33,7 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, unheardDays, waitingReceipts} from '#/ledger/jobs/jobs';
 import {customerAccounts, waitsForBill} from '#/ledger/money/home-money';
 import {REFUND_NOTE} from '#/ledger/money/refunds';
+import {owedByCustomer} from '#/ledger/money/unsettled';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
@@ -258,7 +259,12 @@ function paidAhead(
 ): Waiting[] {
   const paid = paidBeyond(db, objectId, never, today, true);
   if (!paid) return [];
-  const {text, settle, back} = paid;
+  const {settle, back} = paid;
+  const other = owedByCustomer(db, objectId);
+  const isFor =
+    other &&
+    `Он должен ${formatRub(other.owed)} на «${other.name}»: если платил за то, исправьте объект в платеже.`;
+  const text = [paid.text, isFor].filter(Boolean).join(' ');
   const toReports = {text, settle, way: reportsWay(objectId)};
   if (!back) return [toReports];
   const otherWay = refundWay(objectId, back);

@@ -133,7 +133,9 @@ const isOfOther = (db: Database, op: Paid, other: Paid): boolean =>
   namesCustomer(db, other.object_id, op.note) &&
   !namesCustomer(db, op.object_id, op.note);
 
-export function isOfOneCustomer(db: Database, ...both: [one: Paid, other: Paid]): boolean {
+type OnObject = Pick<Paid, 'object_id'>;
+
+export function isOfOneCustomer(db: Database, ...both: [one: OnObject, other: OnObject]): boolean {
   const [one, other] = both.map(({object_id}) => findRow(db, objects, object_id ?? ''));
   return Boolean(one?.customer_name) && one!.customer_name === other?.customer_name;
 }

@@ -9,7 +9,7 @@ import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {CashInput} from './cash';
 import {customerAccounts} from './home-money';
 import {namedExpense} from './named-expense';
-import {opLike, ROUND_SUM} from './paid-before';
+import {isOfOneCustomer, opLike, ROUND_SUM} from './paid-before';
 import {isToldAsAdvance, namesCustomer, owedOn} from './refunds';
 
 /**
@@ -34,6 +34,14 @@ const owingObjects = (db: Database): Owing[] =>
   [...customerAccounts(db)].flatMap(([id, {owner, due, received}]) =>
     owner === undefined && due > received ? {id, owed: kopecks(due - received)} : [],
   );
+
+/** On which other object its customer owes: his payment may stand on the wrong one. */
+export function owedByCustomer(db: Database, objectId: string): {name: string; owed: Money} | null {
+  const isHis = ({id}: Owing) =>
+    id !== objectId && isOfOneCustomer(db, {object_id: objectId}, {object_id: id});
+  const other = owingObjects(db).find(isHis);
+  return other ? {name: placeName(objectNames(db), other.id), owed: other.owed} : null;
+}
 
 function onlyOne(owing: readonly Owing[], isIt: (one: Owing) => boolean): Owing | null {
   const [found, ...more] = owing.filter(isIt);

@@ -883,14 +883,18 @@ test('of two trades with a price each, the one that was put off waits', () => {
   expect(left.map(({line}) => line.name)).toContain(names[1]);
 });
 
-test('the first half of a room’s price is named beside the whole', () => {
+test.each([
+  ['the whole', 'Туалет под ключ', true],
+  ['no second half', 'Туалет под ключ, остаток', false],
+])('the first half of a room’s price is named beside %s', (_, name, isNamed) => {
   const {db, site, priced, work, send, others} = openPricedBedroom();
   const advance = extraLine('Туалет под ключ, аванс', 'усл', 1, 30_000_00);
   send(SECOND, [inRoom(advance, 'Туалет')]);
-  work(priced('Туалет под ключ', 60_000_00), 1, THIRD.from, {note: 'Туалет'});
-  expect(chargedTwice(startLines(db, site, THIRD), others('', true))).toEqual([
-    expect.stringMatching(/«Туалет» уже выставлено 30\s000.*вычтите/),
-  ]);
+  work(priced(name, 60_000_00), 1, THIRD.from, {note: 'Туалет'});
+  const paid = expect.stringMatching(/«Туалет» уже выставлено 30\s000.*вычтите/) as string;
+  expect(chargedTwice(startLines(db, site, THIRD), others('', true))).toEqual(
+    isNamed ? [paid] : [],
+  );
 });
 
 test('a room that isn’t finished is put off with its price, and its work isn’t charged meanwhile', () => {

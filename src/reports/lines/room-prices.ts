@@ -9,6 +9,7 @@ import {
   groupBy,
   isBilledPrice,
   isCalledLike,
+  isCalledPart,
   isFromEarlier,
   isPartOfPrice,
   isPriceOfTrade,
@@ -213,9 +214,12 @@ const numbersIn = (room: string) => room.match(/\d+/g)?.join();
 const isOfPlace = (name: string, rooms: readonly string[]): boolean =>
   isWhole(name) || roomKind(name) !== undefined || roomNamed(name, rooms) !== undefined;
 
-/** A room is often paid in two halves, and its work recorded as a whole. Of one record each part is what is left. */
+/**
+ * A room is often paid in two halves, and its work recorded as a whole. Of one record each part is what is left, and who
+ * calls it a part says so.
+ */
 const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
-  chargesOfRoom(lines, {zone: price.zone})
+  chargesOfRoom(isCalledPart(price.name) ? [] : lines, {zone: price.zone})
     .filter(isRoomPrice)
     .filter(
       line => !line.source_id || line.source_id !== price.source_id || isPartOfPrice(line, lines),
