@@ -82,12 +82,14 @@ export function withShortNames<Place extends Site>(db: Database, sites: readonly
 /** «Не от тёти Светы, а от Игоря»; «не на Сбер» is no customer. */
 const DENIED = /(?<!\p{L})[Нн]е (?!(?:на|во?) )(?:\p{Ll}+ ){0,2}(\p{Lu}\p{L}+)/gu;
 
-/** Whether he denies one whom nobody is called like: Света may be the Светлана of the books, or any other customer. */
-export function deniesStranger(db: Database, said: string, sites: readonly Site[]): boolean {
-  const names = Array.from(said.matchAll(DENIED), ([, name = '']) => name);
-  const known = names.length > 0 ? withShortNames(db, sites) : [];
-  return names.some(name => !known.some(site => speaksOf(name, site)));
-}
+/**
+ * Whether he denies one whom none of `known` is called like, short names included: Света may be the Светлана of the books,
+ * or any other customer.
+ */
+export const deniesStranger = (said: string, known: readonly Site[]): boolean =>
+  Array.from(said.matchAll(DENIED)).some(
+    ([, name = '']) => !known.some(site => speaksOf(name, site)),
+  );
 
 /** «Не на Садовую, а на Мира»: where it can't stand. */
 export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[] {
@@ -96,7 +98,7 @@ export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[
   const site = sites.find(({id}) => id === right);
   if (!site) return [];
   const named = {place: [site.name, site.address].join(' '), customer: site.customer_name};
-  const isStrangers = speaksOf(said, site) && deniesStranger(db, words ?? '', sites);
+  const isStrangers = speaksOf(said, site) && deniesStranger(words ?? '', sites);
   const wrong = sites.filter(one =>
     isStrangers ? one.id !== right : isWrongSite(said, named, one),
   );

@@ -144,7 +144,8 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     if (attempt(take)) readStock();
   };
   const newMaterial = useNewMaterial(form.takeMaterial);
-  const [earlier] = useDbQuery(() => toldFirst(db, dictation, draft), [db, dictation, draft]);
+  const [first] = useDbQuery(() => toldFirst(db, dictation, draft), [db, dictation, draft]);
+  const earlier = first ?? told.find(one => one.ahead)?.ahead;
   const [besides] = useDbQuery(() => toldBesides(db, dictation), [db, dictation], {still: true});
   return (
     <Screen>

@@ -1,8 +1,9 @@
 import type {Database} from '#/db/database';
 import type {Money, Said} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {capturedOn, unheardDays} from '#/ledger/jobs/jobs';
+import {capturedOn, jobResult, unheardDays} from '#/ledger/jobs/jobs';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {siteOfTelling} from '#/ledger/output/told-site';
 import type {Dictation} from './dictation';
 import {openDictation, waitingBefore} from './dictation';
@@ -31,28 +32,32 @@ export function placedMoney(
 }
 
 /** «Остальное перевела» and «всего сто отдала» come to less by each payment before. */
-export const countsPaid = ({is_total, is_bill, is_expense, sum}: ToldSum): boolean =>
+const countsPaid = ({is_total, is_bill, is_expense, sum}: ToldSum): boolean =>
   !is_expense && Boolean(is_total || (is_bill && !sum));
 
-/** The tellings before it that hold a payment which such a sum counts, and which isn't entered yet; or aren't even read. */
-export function paidAhead(db: Database, {job}: Pick<Dictation, 'job'>, told: Placed): Job[] {
+/** The first telling before it that isn't even read, or has a payment that such a sum counts and that isn't entered. */
+function paidAhead(db: Database, {job}: Pick<Dictation, 'job'>, told: Placed): Job | undefined {
   const {objectId} = told;
-  if (!objectId || told.entered || !countsPaid(told)) return [];
+  if (!objectId || told.entered || !countsPaid(told)) return undefined;
   const isCounted = (one: Placed) => !one.is_expense && !one.entered && one.objectId === objectId;
-  const read = waitingBefore(db, job.created_at).filter(({id}) => {
-    const day = openDictation(db, id);
-    return day?.result.paid && placedMoney(db, day, day.start, 'paid').some(isCounted);
-  });
-  const unread = unheardDays(db, objectId).filter(one => one.created_at < job.created_at);
-  return [...read, ...unread];
+  const holdsOne = (waiting: Job) => {
+    // To open one takes a while, and few tell of payments.
+    const {data} = VoiceOutputResultSchema.safeParse(jobResult(waiting));
+    const day = data?.paid?.some(one => !one.is_expense) && openDictation(db, waiting.id);
+    return day ? placedMoney(db, day, day.start, 'paid').some(isCounted) : false;
+  };
+  return (
+    waitingBefore(db, job.created_at).find(holdsOne) ??
+    unheardDays(db, objectId).find(one => one.created_at < job.created_at)
+  );
 }
 
-/** With which its form opens. Nobody knows what was left while an earlier payment waits. */
-export const sumToEnter = (
+/** The sum with which its form opens. Nobody knows what was left while an earlier payment waits, which comes first. */
+export function sumToEnter(
   db: Database,
   dictation: Pick<Dictation, 'job'>,
   told: Placed,
-): Money | null =>
-  paidAhead(db, dictation, told).length > 0
-    ? null
-    : (told.sum ?? billPaid(db, told, told.objectId));
+): {sum: Money | null; ahead?: Job} {
+  const ahead = paidAhead(db, dictation, told);
+  return ahead ? {sum: null, ahead} : {sum: told.sum ?? billPaid(db, told, told.objectId)};
+}

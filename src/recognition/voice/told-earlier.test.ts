@@ -113,9 +113,10 @@ test('a total of payments waits for the payment that he told the day before', ()
     dictate(`2026-03-${day}T17:00:00.000Z`, [], [], {paid: [{words: 'отдал', sum, ...more}]})();
   const before = tell('09', 5_000_00);
   const day = tell('10', 75_000_00, {is_total: true});
-  expect(toldFirst(db, day, day.start)?.id).toBe(before.job.id);
+  const [total] = placedMoney(db, day, day.start, 'paid');
+  expect(sumToEnter(db, day, total!).ahead?.id).toBe(before.job.id);
   book(before);
-  expect(toldFirst(db, day, day.start)).toBeUndefined();
+  expect(sumToEnter(db, day, total!).ahead).toBeUndefined();
 });
 
 test.each([
@@ -134,9 +135,9 @@ test.each([
   const rest = tell('10', {words, ...told}, garage);
   const opensWith = () =>
     placedMoney(db, rest, rest.start, 'paid').map(one => sumToEnter(db, rest, one));
-  expect([toldFirst(db, rest, rest.start)?.id, opensWith()]).toEqual([part.job.id, [null]]);
+  expect(opensWith()).toEqual([{sum: null, ahead: part.job}]);
   const payment = {kind: 'in', category: 'customer_payment', object_id: garage} as const;
   const {words: note, sum: amount} = before;
   createCashOp(db, {...payment, amount, note, op_date: '2026-03-08'}, deps);
-  expect([toldFirst(db, rest, rest.start), opensWith()]).toEqual([undefined, [left]]);
+  expect(opensWith()).toEqual([{sum: left}]);
 });

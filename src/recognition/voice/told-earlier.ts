@@ -14,16 +14,14 @@ import {spokenOfAhead} from './spoken-of';
 import {cardOf, correctedQty, everywhere} from './told-so-far';
 import type {VoiceConfirmDraft} from './draft';
 import {isConfirmDraft} from './draft';
-import {countsPaid, paidAhead, placedMoney} from './placed-money';
 import {toldMoney} from './told-money';
 
 /** What he corrects, repeats, adds to, sums up or has put in here was told before, and is to be booked first. */
 export function toldFirst(
   db: Database,
   dictation: Dictation,
-  draft: VoiceConfirmDraft,
+  {items, writeoffs, buys}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs' | 'buys'>,
 ): Job | undefined {
-  const {items, writeoffs, buys} = draft;
   const {job, result} = dictation;
   const {paid = [], bought = []} = result;
   const isCorrecting =
@@ -44,9 +42,6 @@ export function toldFirst(
     ? [...daysBefore(db, dictation), ...elsewhere()]
     : meantAgain(db, dictation).waiting;
   if (day) return day;
-  const counting = paid.some(countsPaid) ? placedMoney(db, dictation, draft, 'paid') : [];
-  const [payment] = counting.flatMap(one => paidAhead(db, dictation, one));
-  if (payment) return payment;
   // New material has its card once its purchase is booked.
   const lacking = writeoffs.filter(line => (line.include ? !line.material_id : line.isLacking));
   return lacking

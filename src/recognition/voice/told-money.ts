@@ -229,34 +229,31 @@ function isPaidBy(
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
 
+const DENIES = /(?<!\p{L})не\s/iu;
+
+/** All objects, with the short names of their customers; to look for those takes a while, and few sums need them. */
+type Known = () => readonly BuildingObject[];
+
 /** «Не Марина дала, а Тимур», or «за дачу, а не за офис»: where it stands is wrong. */
-function isPaidWrongly(
-  db: Database,
+const isPaidWrongly = (
   {words, payer, site: called}: ToldSum,
-  sites: readonly BuildingObject[],
+  known: Known,
   {object_id}: Pick<Entered, 'object_id'>,
-): boolean {
-  const right = {place: called, customer: payer};
-  const there = sites.filter(({id}) => id === object_id);
-  return (
-    /(?<!\p{L})не\s/iu.test(words) &&
-    withShortNames(db, there).some(site => isWrongSite(words, right, site))
+): boolean =>
+  DENIES.test(words) &&
+  known().some(
+    site => site.id === object_id && isWrongSite(words, {place: called, customer: payer}, site),
   );
-}
 
 /** Those of the sum that stand where he says that it was wrong, on whatever day. */
-function paidWrongly(
-  db: Database,
-  told: ToldSum,
-  sites: readonly BuildingObject[],
-  day: string,
-): Entered[] {
+function paidWrongly(db: Database, told: ToldSum, known: Known, day: string): Entered[] {
   const {words, payer, site: called} = told;
+  if (!DENIES.test(words)) return [];
   const paid = (days: number) => paymentsOf(db, {...told, day, days});
-  const named = paid(CORRECTED_WITHIN).filter(found => isPaidWrongly(db, told, sites, found));
+  const named = paid(CORRECTED_WITHIN).filter(found => isPaidWrongly(told, known, found));
   const right = called ?? payer;
-  if (named.length > 0 || !right || !deniesStranger(db, words, sites)) return named;
-  const others = sites.filter(site => !speaksOf(right, site)).map(({id}) => id);
+  if (named.length > 0 || !right || !deniesStranger(words, known())) return named;
+  const others = known().flatMap(site => (speaksOf(right, site) ? [] : site.id));
   const near = paid(DAYS_APART - 1).filter(({object_id}) => others.includes(object_id ?? ''));
   // Of several nobody knows which one is hers.
   return near.length === 1 ? near : [];
@@ -340,6 +337,8 @@ export function toldMoney(
     told === 'paid' ? heard.map(one => newlyPaid(db, one, {id: objectId}, byWhen(one))) : heard;
   const taken = new Set<string>();
   const sites = said.length > 0 ? allSites(db) : [];
+  let withShort: readonly BuildingObject[] | undefined;
+  const known = () => (withShort ??= withShortNames(db, sites));
   // Round sums are paid day by day, and a paper can be of the day before.
   const sameDays = told === 'bought' ? 1 : 0;
   // Without a day of its own it may be of that of the work, unless it is for another object.
@@ -369,7 +368,7 @@ export function toldMoney(
   const standWrongly = (one: ToldSum) => {
     const right = one.site ?? site;
     const meant = one.is_expense ? {...one, site: right, payer: right} : one;
-    return told === 'paid' ? paidWrongly(db, meant, sites, namedDay(one.day, day)) : [];
+    return told === 'paid' ? paidWrongly(db, meant, known, namedDay(one.day, day)) : [];
   };
   const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = namedDay(one.day, day);
@@ -438,7 +437,7 @@ export function toldMoney(
       other =>
         other.words !== one.words &&
         (other.was_sum === one.sum ||
-          (other.sum === one.sum && isPaidWrongly(db, other, sites, {object_id}))),
+          (other.sum === one.sum && isPaidWrongly(other, known, {object_id}))),
     );
     if (corrections.length === 0) return undefined;
     const sought = {...one, day: namedDay(one.day, day), days: 1, isAnySum: true};

@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
-import {capturedOn} from '#/ledger/jobs/jobs';
+import type {Job} from '#/ledger/jobs/jobs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -61,6 +61,8 @@ export interface ToldCard extends Pick<ToldEntry, 'own'> {
   words: string;
   text: string;
   isEntered: boolean;
+  /** Holds a payment that is to be entered first. */
+  ahead: Job | undefined;
   /** Leads to the form. */
   button: ToldButton;
   /** To a payment that may be the very one, and stand with another customer. */
@@ -86,17 +88,17 @@ export function useToldMoney(
 ): ToldCard[] {
   const {job, result} = dictation;
   const db = useWorkspaceDb();
-  const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
     const draft = {wentToEnter, paidLater, isPlaced};
     const told = (what: ToldMoney) =>
-      placedMoney(db, dictation, draft, what).map(entry => {
-        const sum = what === 'paid' ? sumToEnter(db, dictation, entry) : entry.sum;
-        return {...entry, ...FORMS[formOf(entry, what)], sum};
-      });
+      placedMoney(db, dictation, draft, what).map(entry => ({
+        ...entry,
+        ...FORMS[formOf(entry, what)],
+        ...(what === 'paid' && sumToEnter(db, dictation, entry)),
+      }));
     const entries = wanted ? [...told('paid'), ...told('bought')] : [];
     return {entries, names: objectNames(db)};
-  }, [db, dictation, said, wentToEnter, paidLater, isPlaced, wanted]);
+  }, [db, dictation, wentToEnter, paidLater, isPlaced, wanted]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
   const textOf = (entry: ToldEntry & Form) => {
@@ -111,7 +113,7 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
-    const {date, objectId, site, payer, is_expense, crew, waiting, own} = entry;
+    const {date, objectId, site, payer, is_expense, crew, waiting, own, ahead} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     // The form of a payment doubts no object that he has named.
     const named = pathname === '/cash/new' ? {site: site ?? result.site ?? undefined} : {};
@@ -156,7 +158,7 @@ export function useToldMoney(
     // What it was spent on stands there, and the customer reads it.
     const added = is_expense ? undefined : words;
     return {
-      ...{key, words, text: textOf(entry), isEntered: entered !== undefined, own},
+      ...{key, words, text: textOf(entry), isEntered: entered !== undefined, own, ahead},
       ...(toWaiting && {putOff: () => void read()}),
       button: toWaiting || wayTo(corrects ? correction : title, params),
       ...(mayBeIt &&
