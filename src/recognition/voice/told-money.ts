@@ -71,6 +71,11 @@ export interface ToldEntry extends ToldSum {
   before?: Money;
 }
 
+interface Heard extends ToldSum, Pick<ToldEntry, 'before'> {
+  /** The object that it is for. */
+  meant: {id: string} | null;
+}
+
 /** A payout of which all came back is cancelled, and says nothing of it. */
 function hasGivenBack(db: Database, since: string, words: string): boolean {
   const crew = crewNamed(db, words);
@@ -182,12 +187,10 @@ function asCorrection(
 /** Its receipt was photographed, or told by itself, and isn't booked yet. */
 function waitingPurchase(
   db: Database,
-  told: ToldSum,
+  told: Heard,
   days: readonly string[],
   besides: readonly string[],
-  here: {id: string},
 ): Job | undefined {
-  const site = siteOfMoney(db, 'bought', told, here);
   return listJobs(db, ['done']).find(job => {
     const isNear = days.some(day => [day, ...daysBeside(day)].includes(capturedOn(job)));
     const isRead = isNear && job.kind !== 'voice_output';
@@ -203,7 +206,7 @@ function waitingPurchase(
     if (told.is_return || isOfReturn(data) || [told, data].some(isAmended)) return isSame;
     // As much was told for another object. A paper may have been photographed on any.
     const place = !isSame && isTold && jobContext(job)?.object_id;
-    if (place && place !== site?.id) return false;
+    if (place && place !== told.meant?.id) return false;
     if (!told.sum) return isSame || isSpentOn(told, data.items);
     const total = data.total ?? sumKopecks(data.items.map(({amount}) => amount));
     return isAboutSum(total, told.sum);
@@ -216,16 +219,13 @@ const isReadFrom = (words: string, job: Job): boolean =>
 
 /** Whether the payment is for the object that he names, or comes from whom he names, else from the customer here. */
 function isPaidBy(
-  db: Database,
-  told: ToldSum,
-  objectId: string,
+  {words, site: called, meant}: Heard,
   sites: readonly BuildingObject[],
   object_id: string | null,
 ): boolean {
   const customer = (id: string | null) => sites.find(site => site.id === id)?.customer_name || id;
-  const site = siteOfMoney(db, 'paid', told, {id: objectId});
-  if (told.site && site) return site.id === object_id;
-  const payers = site ? [site] : sitesLike(inPassing(told.words), sites);
+  if (called && meant) return meant.id === object_id;
+  const payers = meant ? [meant] : sitesLike(inPassing(words), sites);
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
 
@@ -283,11 +283,11 @@ export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money
 }
 
 /** Of a total that a customer has paid only the rest was paid anew. */
-function newlyPaid(db: Database, told: ToldSum, here: {id: string}, day?: string) {
-  const {is_total, is_expense, sum} = told;
-  const site = is_total && !is_expense && sum ? siteOfMoney(db, 'paid', told, here) : null;
-  const before = site && receivedByObject(db, [site.id], day).get(site.id);
-  if (!before || !sum) return told;
+function newlyPaid(db: Database, told: Heard, day?: string): Heard {
+  const {is_total, is_expense, sum, meant} = told;
+  const before =
+    is_total && !is_expense && sum && meant && receivedByObject(db, [meant.id], day).get(meant.id);
+  if (!before) return told;
   return {...told, sum: kopecks(Math.max(0, sum - before)), before};
 }
 
@@ -333,8 +333,10 @@ export function toldMoney(
   const heard = sums
     .map(one => (isPlaced && one.site === site ? {...one, site: null} : one))
     .map(one => (told === 'bought' ? asCorrection(db, one, {day, objectId, toldAt}) : one));
-  const said: (ToldSum & Pick<ToldEntry, 'before'>)[] =
-    told === 'paid' ? heard.map(one => newlyPaid(db, one, {id: objectId}, byWhen(one))) : heard;
+  // Whose money it is takes a while to find out.
+  const placed = heard.map(one => ({...one, meant: siteOfMoney(db, told, one, {id: objectId})}));
+  const said: Heard[] =
+    told === 'paid' ? placed.map(one => newlyPaid(db, one, byWhen(one))) : placed;
   const taken = new Set<string>();
   const sites = said.length > 0 ? allSites(db) : [];
   let withShort: readonly BuildingObject[] | undefined;
@@ -342,12 +344,11 @@ export function toldMoney(
   // Round sums are paid day by day, and a paper can be of the day before.
   const sameDays = told === 'bought' ? 1 : 0;
   // Without a day of its own it may be of that of the work, unless it is for another object.
-  const opensOn = (one: ToldSum): string => {
-    const site = siteOfMoney(db, told, one, {id: objectId});
-    const isApart = site && site.id !== objectId;
+  const opensOn = (one: Heard): string => {
+    const isApart = one.meant && one.meant.id !== objectId;
     return namedDay(one.day ?? (isApart ? null : work_date), day);
   };
-  const daysOf = (one: ToldSum) => [...new Set([namedDay(one.day, day), opensOn(one)])];
+  const daysOf = (one: Heard) => [...new Set([namedDay(one.day, day), opensOn(one)])];
   // As much was told for another object, and stands there.
   const isElsewhere = (one: ToldSum, found: Entered) =>
     found.object_id !== objectId &&
@@ -370,22 +371,21 @@ export function toldMoney(
     const meant = one.is_expense ? {...one, site: right, payer: right} : one;
     return told === 'paid' ? paidWrongly(db, meant, known, namedDay(one.day, day)) : [];
   };
-  const find = (one: ToldSum, crew?: string, isWrong = false) => {
+  const find = (one: Heard, crew?: string, isWrong = false) => {
     const on = namedDay(one.day, day);
     const corrected = one.day ? DAYS_APART - 1 : CORRECTED_WITHIN;
     const days = isWrong ? corrected : one.sum === null ? 0 : sameDays;
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
     // Who corrects a sum may have gone on to another object.
     const isMisplaced = (found: Entered) =>
-      Boolean((one.site || !isWrong) && found.object_id) &&
-      siteOfMoney(db, told, one, {id: objectId})?.id !== found.object_id;
+      Boolean((one.site || !isWrong) && found.object_id) && one.meant?.id !== found.object_id;
     const isSure = (found: Entered) => {
       if (crew) return isPayoutTo(db, crew, found);
       const isSpent = told === 'bought' || one.is_expense;
       return isSpent
         ? wordsOf(db, found) === one.words ||
             (!isMisplaced(found) && isSpentOn(one, spentOn(db, found)))
-        : isPaidBy(db, one, objectId, sites, found.object_id) && (isWrong || !isToldAnew(found));
+        : isPaidBy(one, sites, found.object_id) && (isWrong || !isToldAnew(found));
     };
     // Others pay the same round sum, and his own may not be in the books yet.
     const mayBeWrong = (found: Entered) =>
@@ -413,16 +413,16 @@ export function toldMoney(
       );
     return first;
   };
-  const isHis = (one: ToldSum, {id, object_id}: Entered) =>
-    !taken.has(id) && isPaidBy(db, one, objectId, sites, object_id);
-  const lastPaid = (one: ToldSum) =>
+  const isHis = (one: Heard, {id, object_id}: Entered) =>
+    !taken.has(id) && isPaidBy(one, sites, object_id);
+  const lastPaid = (one: Heard) =>
     told === 'paid' && !one.is_expense
       ? paymentsOf(db, {...one, day: namedDay(one.day, day), days: DAYS_APART - 1})
           .filter(found => isHis(one, found))
           .sort((a, b) => (a.date < b.date ? 1 : -1))[0]
       : undefined;
   /** Few remember to the ruble what it was, but the day. Of a payer whom nobody knows the old sum has to tell. */
-  const misremembered = (one: ToldSum, wrong: Money) => {
+  const misremembered = (one: Heard, wrong: Money) => {
     if (told !== 'paid' || one.is_expense) return undefined;
     const isAnySum = !isUnknownPayer(one, sites);
     const sought = {sum: wrong, day: namedDay(one.day, day), days: 0, isAnySum};
@@ -430,9 +430,9 @@ export function toldMoney(
     return ofDay.length === 1 ? ofDay[0] : undefined;
   };
   /** «Не восемь, а семь дала», or «не Сергей, а Ольга», told later and entered first. */
-  const correctedLater = (one: ToldSum) => {
+  const correctedLater = (one: Heard) => {
     if (told !== 'paid' || !one.sum) return undefined;
-    const object_id = siteOfMoney(db, told, one, {id: objectId})?.id ?? null;
+    const object_id = one.meant?.id ?? null;
     const corrections = paidSince(db, day).filter(
       other =>
         other.words !== one.words &&
@@ -456,7 +456,7 @@ export function toldMoney(
       return is_further || sum === (amount || nearestKopeck((spoken_price ?? 0) * qty));
     });
   // What was entered the day before was bought again; a paper of that day may have come today.
-  const isOfDay = (one: ToldSum, found: Entered) =>
+  const isOfDay = (one: Heard, found: Entered) =>
     daysOf(one).includes(found.date) ||
     (localDay(found.created_at) >= day && [null, one.words].includes(wordsOf(db, found)));
   // Other customers pay the same round sums, but whom nobody knows may be the wife of one.
@@ -501,7 +501,7 @@ export function toldMoney(
         : undefined;
     const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);
     const waiting = isNew
-      ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest), {id: objectId})
+      ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest))
       : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
     const known = corrects ?? like;
@@ -509,6 +509,7 @@ export function toldMoney(
       known !== undefined &&
       standWrongly({...rest, sum: known.amount}).some(({id}) => id === known.id);
     const found = {entered, like, last, corrects, isMisplaced, waiting, own, crew};
-    return {...rest, ...found, sum, was_sum: wrong, key, date: opensOn({...rest, sum})};
+    const {meant: _, ...entry} = rest;
+    return {...entry, ...found, sum, was_sum: wrong, key, date: opensOn(rest)};
   });
 }
