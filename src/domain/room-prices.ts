@@ -76,8 +76,7 @@ export const isRoomPrice = (line: LineInRoom): boolean =>
 const isPriceOfAll = (line: LineInRoom): boolean => {
   if (!isBilledPrice(line) || isRoomPrice(line)) return false;
   const place = withoutWhole(line.name);
-  const isOfNoRoom = !line.zone || line.zone === NO_ZONE;
-  return place ? JUST_FLAT.test(place) && !FLAT.test(line.zone ?? '') : isOfNoRoom;
+  return place ? JUST_FLAT.test(place) && !FLAT.test(line.zone ?? '') : !ownRoom(line);
 };
 
 /** A price that stands for the work of its room, or for all on the object. */
@@ -201,19 +200,22 @@ export const isPriceOfTrade = (line: LineInRoom, bill: readonly LineInRoom[]): b
   isCalledForAll(line.name) && isMainSum(line, bill);
 
 /**
- * What a bill that went out may have charged of other work, too. Where no name says so, the user has: beside the main sum he
- * took work out, and all of it if that sum is called like any other work. In a room that isn't finished some just waits.
+ * Whether a bill that went out may have charged other work by this line, too. Where no name says so, the user has: beside
+ * the main sum he took work out, and all of it if that sum is called like any other work. In a room that isn't finished some
+ * just waits.
  */
+function isPriceForMore(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
+  if (isFlatPrice(line)) return true;
+  if (!isMainSum(line, bill)) return false;
+  const works = worksBeside(line, bill);
+  const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
+  return isCalledForAll(line.name)
+    ? works.length === 0 || works.some(isOut)
+    : !ownRoom(line) && works.length > 0 && works.every(isOut);
+}
+
 export const pricesForMore = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
-  bill.filter(line => {
-    if (isFlatPrice(line)) return true;
-    if (!isMainSum(line, bill)) return false;
-    const works = worksBeside(line, bill);
-    const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
-    return isCalledForAll(line.name)
-      ? works.length === 0 || works.some(isOut)
-      : !ownRoom(line) && works.length > 0 && works.every(isOut);
-  });
+  bill.filter(line => isPriceForMore(line, bill));
 
 /** Those of them that may stand for this work, unless it is the rest of one. */
 export function pricesFor<Line extends LineInRoom>(prices: readonly Line[], work: LineInRoom) {
@@ -223,7 +225,7 @@ export function pricesFor<Line extends LineInRoom>(prices: readonly Line[], work
 
 /** A price for more than one work, which is often paid in parts. */
 export const isAgreedPrice = (line: LineInRoom, bill: readonly LineInRoom[]): boolean =>
-  isRoomPrice(line) || isPriceOfTrade(line, bill) || pricesForMore(bill).includes(line);
+  isRoomPrice(line) || isPriceOfTrade(line, bill) || isPriceForMore(line, bill);
 
 /** The rooms for one of which an own line may be: first those in which its bill has work, then others of the object. */
 export function roomsOf(lines: readonly LineInRoom[], others: readonly string[]): string[] {

@@ -8,16 +8,6 @@ import type {NewWork, PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {worksByName} from '#/ledger/prices/works-by-name';
 
-/** The line of the object's price list that has this very work already. */
-function sameObjectWork(
-  db: Database,
-  objectId: string,
-  work: Pick<NewWork, 'name' | 'unit'>,
-): PriceLine | undefined {
-  const workTypeId = worksByName(db, objectId).named(work);
-  return listObjectPrice(db, objectId).find(own => own.work_type_id === workTypeId);
-}
-
 /** The price line of the typed work, or null where the user thinks better of it. */
 export async function addTypedWork(
   ask: Ask,
@@ -27,8 +17,9 @@ export async function addTypedWork(
   deps: ServiceDeps,
   onError: (error: unknown) => void,
 ): Promise<string | null> {
-  const same = sameObjectWork(db, objectId, work);
   const own = listObjectPrice(db, objectId);
+  const workTypeId = worksByName(db, objectId).named(work);
+  const same = own.find(({work_type_id}) => work_type_id === workTypeId);
   const line = same
     ? same.object_work_id
     : await addObjectWorkGuarded(ask, db, objectId, work, deps, onError);

@@ -176,6 +176,10 @@ const recordedSum = (lines: readonly Figures[], qtyOf = factOf): Money =>
 
 const growthOf = ({amount, current}: BilledWork): Money => amount - recordedSum(current);
 
+/** By how much its recorded price has risen, which no typed one follows. */
+const risenApart = ({lines, current}: BilledWork): Money =>
+  Math.max(0, recordedSum(current) - recordedSum(lines));
+
 /** Of each work, by how much the books have more of it than the lines, or less. */
 export function changesOfWork(
   held: readonly HeldLine[],
@@ -208,6 +212,10 @@ function billedBeyondBooks({
   );
 }
 
+/** The recorded work in the room under which the bill would list it. */
+const placeIn = (bill: readonly ReportLine[], work: RecordedWork): string =>
+  workIn({...work, zone: listedRoom(bill, work.note)});
+
 interface ChangedWork {
   /** Billed, and no longer in the books there, other work in its place aside. */
   unrecorded: Money;
@@ -229,10 +237,7 @@ function changesOfLeftOut(
   const lines = linesOf(bill);
   const isInSum = coveredByOwnLines(lines);
   const works = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
-  const recorded = groupBy(
-    done.map(work => ({...work, zone: listedRoom(lines, work.note)})),
-    workIn,
-  );
+  const recorded = groupBy(done, work => placeIn(lines, work));
   const held = groupBy(works, workIn);
   const leftOut = new Map<string, readonly ReportLine[]>(waitingWorks(works));
   const isCovered = ({name, note}: RecordedWork) => {
@@ -303,16 +308,12 @@ export function changedWork(db: Database, bills: readonly BillOfDays[]): Map<str
       // What the bill has left out of a room is there for no other.
       const inRooms = linesOf(bill);
       const out = new Set(waitingWorks(inRooms).map(([work]) => work));
-      const inBill = recorded.filter(
-        work => !out.has(workIn({...work, zone: listedRoom(inRooms, work.note)})),
+      const inBill = recorded.filter(work => !out.has(placeIn(inRooms, work)));
+      const ofBooks = billedWorks(held, inBill).map(work =>
+        billedBeyondBooks({...work, lines: work.current}),
       );
-      const ofBooks = billedWorks(held, inBill).map(({current, ...work}) => {
-        return billedBeyondBooks({...work, lines: current});
-      });
       const gone = sumKopecks([...ofBooks, ...left.map(work => work.gone)]);
-      const risen = ({lines, current}: BilledWork) =>
-        Math.max(0, recordedSum(current) - recordedSum(lines));
-      const covered = sumKopecks([...billed.map(risen), ...left.map(work => work.grown)]);
+      const covered = sumKopecks([...billed.map(risenApart), ...left.map(work => work.grown)]);
       const unrecorded = Math.max(0, kopecks(gone - sumKopecks(added)));
       return [bill.id, {unrecorded, covered}];
     }),

@@ -287,9 +287,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   const stock = warehouseStock(db).filter(({own}) => own > 0);
   const taken = spent.filter(one => one.qty > one.customer_qty);
   const had = [...boughtForStock(db, period), ...taken.map(one => ({...one, typed: null}))];
-  const told = {from: dayFrom(period.from, -LATELY), to: period.to};
-  const customers = boughtByCustomer(db, objectId, told).map(name => ({name, unit: ''}));
-  const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
+  const silently = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const used = alikeMaterials(name, spent);
     // What was written off later may have been used up by all the work till then, but sockets go with that of their day
     // if it has put in any.
@@ -310,8 +308,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     );
     const brought = totalQty(counted.map(({own, customer}) => ({qty: own + customer})));
     const isThere = there.length > counted.length || brought >= totalQty(silent);
-    const isCustomers = alikeMaterials(name, customers).length > 0;
-    const alike = isThere || isCustomers ? [] : alikeMaterials(name, stock);
+    const alike = isThere ? [] : alikeMaterials(name, stock);
     // What the last bill has left out was the customer's.
     const answered = silent.filter(({date}) => date < period.from).at(-1)?.date ?? '';
     return silent.flatMap(work => {
@@ -325,6 +322,10 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
       return isAsked ? {...work, lines} : [];
     });
   });
+  if (silently.length === 0) return null;
+  const told = {from: dayFrom(period.from, -LATELY), to: period.to};
+  const customers = boughtByCustomer(db, objectId, told).map(name => ({name, unit: ''}));
+  const forgotten = silently.filter(({name}) => alikeMaterials(name, customers).length === 0);
   const [first] = forgotten;
   const lines = [...new Set(forgotten.flatMap(work => work.lines))];
   if (!first || !isWorthReminding(objectStockValue(db, objectId, lines))) return null;

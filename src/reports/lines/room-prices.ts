@@ -22,7 +22,6 @@ import {
   lineAmount,
   linesTakenOut,
   lineTitle,
-  NO_ZONE,
   ownRoom,
   placeKey,
   pricesFor,
@@ -168,7 +167,7 @@ export function besidePrices<Line extends ReportLine>(
       noteOn(`${since}, а здесь выставлены работы`, isFor);
     }
   }
-  const isRoomless = ({zone}: Line) => ofRooms.length > 0 && (!zone || zone === NO_ZONE);
+  const isRoomless = (work: Line) => ofRooms.length > 0 && !ownRoom(work);
   noteOn('Выставлены работы без комнаты', isRoomless, true);
   for (const price of ofRooms) {
     const lead = `Рядом с «${price.name}» выставлены работы похожей комнаты`;
