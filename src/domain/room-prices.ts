@@ -199,6 +199,10 @@ function isMainSum(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
 export const isPriceOfTrade = (line: LineInRoom, bill: readonly LineInRoom[]): boolean =>
   isCalledForAll(line.name) && isMainSum(line, bill);
 
+/** Whether any of them may stand for works that the user has taken out. */
+export const hasPriceForMore = (bill: readonly LineInRoom[]): boolean =>
+  bill.some(line => isBilledPrice(line) || isPriceOfTrade(line, bill));
+
 /**
  * Whether a bill that went out may have charged other work by this line, too. Where no name says so, the user has: beside
  * the main sum he took work out, and all of it if that sum is called like any other work. In a room that isn't finished some

@@ -9,6 +9,7 @@ import {
   isRoomPrice,
   isUsedByWork,
   isWhole,
+  hasPriceForMore,
   isWorkAmong,
   lineAmount,
   linesTakenOut,
@@ -92,10 +93,10 @@ export function leftOutWarning(
   );
   const isCovered = coveredByOwnLines(state.lines);
   const isForFlat = takenForFlat(state.lines, others);
+  const hasPrice = [state, ...others].some(({lines}) => hasPriceForMore(lines));
+  const isInPrice = (line: ReportLine) => hasPrice && isWorkAmong(inPrices, line);
   const waiting = taken.filter(
-    line =>
-      !isForFlat(line) &&
-      (line.qty_billed > 0 || !(isCovered(line) || isWorkAmong(inPrices, line))),
+    line => !isForFlat(line) && (line.qty_billed > 0 || !(isCovered(line) || isInPrice(line))),
   );
   const sum = sumTakenOut(waiting.length > 0 ? waiting : taken, ofOthers);
   if (sum === 0) return null;

@@ -1,8 +1,11 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {ReportLine} from '#/domain';
-import {groupBy, isWorkAmong, roomKey, sumLeftOut, workIn} from '#/domain';
+import {groupBy, hasPriceForMore, isWorkAmong, roomKey, sumLeftOut, workIn} from '#/domain';
+import {billsInForce} from '#/ledger/bills/billing';
+import {storedLines} from '#/ledger/bills/stored-lines';
 import {hideFinding, readDismissed} from '#/ledger/dismissed-findings';
+import {getReportHead} from '#/reports/records/records';
 import type {LeftOut} from './draft-lines';
 
 export const NOT_OWED = 'Заказчик не должен';
@@ -25,9 +28,13 @@ export const partOfRoom = ({line, billedAt}: LeftOut): string =>
 export function perhapsOwed(db: Database, left: readonly LeftOut[]): PerhapsOwed[] {
   if (left.length === 0) return [];
   const answered = readDismissed(db);
-  // Of what was billed in part he has taken some back in: the rest may only wait.
+  // Of what was billed in part he has taken some back in: the rest may only wait. So may all once the price has gone.
   const isInPrice = ({bill, line, billedAt}: LeftOut) =>
-    billedAt === undefined && isWorkAmong(saidInPrices(answered, bill.id), line);
+    billedAt === undefined &&
+    isWorkAmong(saidInPrices(answered, bill.id), line) &&
+    billsInForce(db, getReportHead(db, bill.id)!.object_id).some(({id}) =>
+      hasPriceForMore(storedLines(db, id)),
+    );
   const open = left.filter(one => !isInPrice(one));
   const roomOf = (one: LeftOut) => `left_out:${one.bill.id}:${partOfRoom(one)}`;
   const rooms = groupBy(open, roomOf);

@@ -158,7 +158,19 @@ test('works that he has taken out as a part of a price are asked about no more',
   const out = points.map(line => withUid(markAdjusted({...line, qty_billed: 0})));
   const bill = {lines: out, markup: {work: 0, material: 0}, includeMaterials: true};
   expect(leftOutWarning(bill)).toContain('Новый отчёт предложит это добавить');
-  expect(leftOutWarning(bill, [], worksInPrices(db, id))).toMatch(/Если это не входит в цену/);
+  const others = billsOfRooms(db, site, {reportId: id, hasPrice: false});
+  expect(leftOutWarning(bill, others, worksInPrices(db, id))).toMatch(/Если это не входит в цену/);
+});
+
+test('works that were taken out as a part of a price wait again once that has gone', () => {
+  const {db, deps, site, priced, work, offers, send} = openWiredFlat();
+  work(priced('Покраска', 500_00, 'м²'), 18, FIRST.from);
+  const [chases] = startLines(db, site, FIRST).filter(({name}) => name === 'Штробление');
+  // He has deleted his line «Электрика под ключ» before the bill went out.
+  const id = send(FIRST, ['Штробление']);
+  takeAsInPrice(db, id, [chases!], deps);
+  expect(offers(SECOND)).toEqual([expect.stringContaining('Штробление')]);
+  expect(neverBilled(db, site, THIRD.to).perhaps).toBe(10_500_00);
 });
 
 test('the other half of a price for the flat is to be billed, also beside rooms that are part of it', () => {
