@@ -9,6 +9,7 @@ import {brigadeLinks, teamDrafts} from '#/db/schema/team';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {RepeatedEntry} from '#/domain';
 import {
+  byQty,
   capitalized,
   DAY_MS,
   dayFrom,
@@ -18,7 +19,6 @@ import {
   groupBy,
   negativeStockId,
   OBJECT_STATUSES,
-  byQty,
   repeatedEntry,
   sumKopecks,
   toIsoDate,

@@ -65,6 +65,7 @@ import {forgiveRest} from '#/reports/sending/sent-reports';
 export interface Waiting {
   /** What it is and what it comes to, in a sentence. */
   text: string;
+  /** The part of the text that a list beside it may have already. */
   names?: string;
   /** Where the user deals with it. */
   way: {label: string; route: Href};

@@ -1,4 +1,4 @@
-import {similarMaterials, byQty} from '#/domain';
+import {byQty, similarMaterials} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import type {ReceiptLine} from './receipt-lines';

@@ -130,9 +130,10 @@ export function paidForMaterial(
 export function owedSince(db: Database, objectId: string, first: string): string {
   const {paidBy, settled = FIRST_DAY, materialAfter} = readDoorstep(db, objectId);
   const {work_date: day, object_id, deleted_at} = outputs;
+  const material = materialAfter(settled);
   const isPaidUp = (last: string) => {
     const {owed} = paidBy(objectId, last);
-    const charged = () => materialAfter(settled) - materialAfter(last);
+    const charged = () => material - materialAfter(last);
     return !isWorthReminding(owed) && !isWorthReminding(kopecks(owed + charged()));
   };
   const since = db

@@ -3,7 +3,7 @@ import {and, between, desc, eq, getTableColumns, gt, gte, isNull, sql} from 'dri
 import type {Database} from '#/db/database';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {aboutSum, dayFrom, formatDate, kopecks, byQty} from '#/domain';
+import {aboutSum, byQty, dayFrom, formatDate, kopecks} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {Following} from '#/ledger/buying/following-records';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';

@@ -79,6 +79,9 @@ export function withShortNames<Place extends Site>(db: Database, sites: readonly
   });
 }
 
+/** «Не Марина дала, а Тимур», or «за дачу, а не за офис». */
+export const DENIES = /(?<!\p{L})не\s/iu;
+
 /** «Не от тёти Светы, а от Игоря»; «не на Сбер» is no customer. */
 const DENIED = /(?<!\p{L})[Нн]е (?!(?:на|во?) )(?:\p{Ll}+ ){0,2}(\p{Lu}\p{L}+)/gu;
 
@@ -94,7 +97,7 @@ export const deniesStranger = (said: string, known: readonly Site[]): boolean =>
 /** «Не на Садовую, а на Мира»: where it can't stand. */
 export function wrongPlaces(db: Database, words: Said, right: PlaceId): PlaceId[] {
   const said = inPassing(words ?? '');
-  const sites = /(?<!\p{L})не\s/u.test(said) ? withShortNames(db, allSites(db)) : [];
+  const sites = DENIES.test(said) ? withShortNames(db, allSites(db)) : [];
   const site = sites.find(({id}) => id === right);
   if (!site) return [];
   const named = {place: [site.name, site.address].join(' '), customer: site.customer_name};

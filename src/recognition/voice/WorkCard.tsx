@@ -205,9 +205,10 @@ function AddWork({line, change, objectId, onOpen, onAdded, propose, askAfter}: A
     const listed = new Map(own.map(({object_work_id: id, price}) => [id, price]));
     const id = await askAfter(objectId, async () => {
       const taken = await guarded(appAlert, db, objectId, work, seedDeps, showError);
-      const price = taken === null ? undefined : listed.get(taken);
       // «Двадцать пятой по пятьсот» is no new price for all other pipe.
-      if (taken !== null && price !== undefined) setObjectWorkPrice(db, taken, price, seedDeps);
+      if (taken !== null && listed.has(taken)) {
+        setObjectWorkPrice(db, taken, listed.get(taken)!, seedDeps);
+      }
       return taken;
     });
     if (id === null) return;

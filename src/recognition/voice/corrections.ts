@@ -253,18 +253,19 @@ export function asMuchAsWrong(db: Database, dictation: Dictation): VoiceConfirmD
     const {clear} = toldBefore(db, dictation, wrong);
     // What waits may be what he means.
     const isSure = clear?.isNear || daysBefore(db, dictation).length === 0;
-    return {wrong, told: isSure && clear?.object_id === site?.id ? clear : undefined};
+    const told = isSure && clear?.object_id === site?.id ? clear : undefined;
+    return {wrong, told, unit: unitOf(db, wrong)};
   };
   const right = <Line extends ToldLine>(
     lines: readonly Line[],
-    {wrong, told}: NonNullable<ReturnType<typeof wrongOf>>,
+    {wrong, told, unit: counted}: NonNullable<ReturnType<typeof wrongOf>>,
   ): readonly Line[] =>
     lines.map(line => {
       const isOpen = correctedQty(line) === 0 || line.qty === line.follows?.qty;
       const isRight = line.include && cardOf(line) && !line.normOf && !line.isFurther;
       if (!isRight || !isOpen) return line;
       const unit = unitOf(db, line);
-      const qty = qtyToInput((unit === unitOf(db, wrong) && told?.qty) || 0);
+      const qty = qtyToInput((unit === counted && told?.qty) || 0);
       return {...line, unit, qty, follows: {qty}, asSaid: `вместо «${wrong.said}»`};
     });
   const [work, material] = [start.items, start.writeoffs].map(wrongOf);

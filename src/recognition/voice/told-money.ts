@@ -33,7 +33,13 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {receivedByObject} from '#/ledger/money/cash';
 import {isReturn} from '#/ledger/money/refunds';
-import {allSites, deniesStranger, withShortNames, wrongPlaces} from '#/ledger/output/told-site';
+import {
+  allSites,
+  DENIES,
+  deniesStranger,
+  withShortNames,
+  wrongPlaces,
+} from '#/ledger/output/told-site';
 import type {NamedGoods} from '#/recognition/matching';
 import {areSameGoods, namesThing} from '#/recognition/matching';
 import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
@@ -228,8 +234,6 @@ function isPaidBy(
   const payers = meant ? [meant] : sitesLike(inPassing(words), sites);
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
-
-const DENIES = /(?<!\p{L})не\s/iu;
 
 /** All objects, with the short names of their customers; to look for those takes a while, and few sums need them. */
 type Known = () => readonly BuildingObject[];

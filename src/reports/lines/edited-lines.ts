@@ -6,10 +6,10 @@ import {
   chargedWithoutRecords,
   coveredByOwnLines,
   formatRub,
+  hasPriceForMore,
   isRoomPrice,
   isUsedByWork,
   isWhole,
-  hasPriceForMore,
   isWorkAmong,
   lineAmount,
   linesTakenOut,
@@ -93,8 +93,8 @@ export function leftOutWarning(
   );
   const isCovered = coveredByOwnLines(state.lines);
   const isForFlat = takenForFlat(state.lines, others);
-  const hasPrice = [state, ...others].some(({lines}) => hasPriceForMore(lines));
-  const isInPrice = (line: ReportLine) => hasPrice && isWorkAmong(inPrices, line);
+  const isInPrice = (line: ReportLine) =>
+    isWorkAmong(inPrices, line) && [state, ...others].some(({lines}) => hasPriceForMore(lines));
   const waiting = taken.filter(
     line => !isForFlat(line) && (line.qty_billed > 0 || !(isCovered(line) || isInPrice(line))),
   );

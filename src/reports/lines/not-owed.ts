@@ -28,13 +28,11 @@ export const partOfRoom = ({line, billedAt}: LeftOut): string =>
 export function perhapsOwed(db: Database, left: readonly LeftOut[]): PerhapsOwed[] {
   if (left.length === 0) return [];
   const answered = readDismissed(db);
-  // Of what was billed in part he has taken some back in: the rest may only wait. So may all once the price has gone.
+  const bills = new Set(left.map(({bill}) => bill.id));
+  const inPrices = new Map(Array.from(bills, id => [id, stillInPrices(db, answered, id)]));
+  // Of what was billed in part he has taken some back in: the rest may only wait.
   const isInPrice = ({bill, line, billedAt}: LeftOut) =>
-    billedAt === undefined &&
-    isWorkAmong(saidInPrices(answered, bill.id), line) &&
-    billsInForce(db, getReportHead(db, bill.id)!.object_id).some(({id}) =>
-      hasPriceForMore(storedLines(db, id)),
-    );
+    billedAt === undefined && isWorkAmong(inPrices.get(bill.id)!, line);
   const open = left.filter(one => !isInPrice(one));
   const roomOf = (one: LeftOut) => `left_out:${one.bill.id}:${partOfRoom(one)}`;
   const rooms = groupBy(open, roomOf);
@@ -69,6 +67,14 @@ function saidInPrices(answered: readonly string[], reportId: string): string[] {
   return answered
     .filter(answer => answer.startsWith(key))
     .flatMap(answer => JSON.parse(answer.slice(key.length)) as string[]);
+}
+
+/** Once the price has gone from all bills they may wait, too. */
+function stillInPrices(db: Database, answered: readonly string[], reportId: string): string[] {
+  const said = saidInPrices(answered, reportId);
+  if (said.length === 0) return said;
+  const bills = billsInForce(db, getReportHead(db, reportId)!.object_id);
+  return bills.some(({id}) => hasPriceForMore(storedLines(db, id))) ? said : [];
 }
 
 /** All that he has taken out of this bill so, each as a work in its room. */

@@ -218,8 +218,8 @@ const isOfPlace = (name: string, rooms: readonly string[]): boolean =>
  * calls it a part says so.
  */
 const paidInParts = (price: ReportLine, {bill, lines}: OtherBill): string[] =>
-  chargesOfRoom(isCalledPart(price.name) ? [] : lines, {zone: price.zone})
-    .filter(isRoomPrice)
+  chargesOfRoom(lines, {zone: price.zone})
+    .filter(line => isRoomPrice(line) && !isCalledPart(price.name))
     .filter(
       line => !line.source_id || line.source_id !== price.source_id || isPartOfPrice(line, lines),
     )
