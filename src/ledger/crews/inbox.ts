@@ -1,6 +1,7 @@
 import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
+import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {DayRange, Money} from '#/domain';
 import {readBrigadeMap} from './brigade-map';
@@ -72,4 +73,23 @@ export function isPaidByCrew(db: Database, purchaseId: string): boolean {
   const {request_id, view} = teamInbox;
   const crewPaid = sql`iif(json_valid(${view}), ${view} ->> 'paid_by', null) = 'member'`;
   return hasAny(db, teamInbox, and(eq(request_id, origin.request_id), crewPaid));
+}
+
+/** When crews sent these records, by id: in the owner's books they only stand since he accepted them. */
+export function sentByCrews(db: Database, recordIds: readonly string[]): Map<string, string> {
+  const origins = recordOrigins(db, recordIds);
+  const {request_id, view} = teamInbox;
+  const ids = Array.from(origins.values(), origin => origin.request_id);
+  const requests = db
+    .select({id: request_id, at: sql<string>`${view} ->> 'created_at'`})
+    .from(teamInbox)
+    .where(and(isOneOf(request_id, ids), sql`json_valid(${view})`))
+    .all();
+  const sent = new Map(requests.map(({id, at}) => [id, at]));
+  return new Map(
+    [...origins].flatMap(([id, origin]) => {
+      const at = sent.get(origin.request_id);
+      return at ? [[id, at]] : [];
+    }),
+  );
 }

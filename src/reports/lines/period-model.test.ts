@@ -1,6 +1,8 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
+import {teamInbox} from '#/db/schema/team';
 import {setSetting} from '#/db/settings';
+import {addToJournal} from '#/ledger/crews/origins';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {expectRefused} from '../../../tests/books/books';
@@ -54,6 +56,26 @@ describe('the report of a month', () => {
     ]);
     expect(photos).toEqual(['a.jpg', 'b.jpg', 'bare.jpg', 'last.jpg']);
     expect(total).toBe(600);
+  });
+
+  it('lists the rooms of a day as the crew sent them, in whichever order they were accepted', () => {
+    const {db, deps, site, priced, work} = openReportBooks();
+    const wall = priced('Шпаклёвка', 100);
+    const accept = (room: string, sent: string) => {
+      const id = work(wall, 1, '2026-03-04', {note: `Бригада «Юг»: ${room}`});
+      const request = {request_id: deps.newId(), created_at: deps.now()};
+      addToJournal(db, request, [{entity: 'outputs', id}]);
+      const view = JSON.stringify({created_at: `2026-03-04T${sent}:00.000Z`});
+      const row = {...request, space: 's', member_id: 'm', kind: 'work', status: 'applied', view};
+      db.insert(teamInbox)
+        .values({...row, fetched_at: deps.now()})
+        .run();
+    };
+    accept('3 этаж', '15:00');
+    accept('1 этаж', '09:00');
+    accept('2 этаж', '12:00');
+    const {rows} = getReportModel(db, site, MARCH, AT);
+    expect(rows.map(({zone}) => zone)).toEqual(['1 этаж', '2 этаж', '3 этаж']);
   });
 
   it('names the material that the customer supplied, on its day', () => {

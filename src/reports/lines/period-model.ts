@@ -9,11 +9,13 @@ import {
   aggregateReportRows,
   buildReportModel,
   customerZone,
+  groupBy,
   roomInBill,
   roomKey,
   zoneTitles,
 } from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
+import {sentByCrews} from '#/ledger/crews/inbox';
 import {reportParties} from './sent-words';
 
 const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
@@ -29,6 +31,7 @@ export function worksDone(db: Database, isMeant: SQL | undefined, ...order: SQLi
     .select({
       id: outputs.id,
       date: outputs.work_date,
+      recorded_at: outputs.created_at,
       source_id: workTypes.id,
       name: workTypes.name,
       unit: workTypes.unit,
@@ -52,7 +55,7 @@ interface WorkOptions {
   recordedBy?: string;
 }
 
-/** By day, then as recorded: the report keeps this order. */
+/** By day, then as recorded, be it by a crew: the report keeps this order. */
 export function workOfPeriod(
   db: Database,
   objectId: string,
@@ -61,7 +64,13 @@ export function workOfPeriod(
 ) {
   const isInTime = recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy);
   const isMeant = and(isWorkOf(objectId, period), isNull(outputItems.deleted_at), isInTime);
-  return worksDone(db, isMeant, outputs.created_at);
+  const done = worksDone(db, isMeant, outputs.created_at);
+  const sent = sentByCrews(db, [...new Set(done.map(({id}) => id))]);
+  if (sent.size === 0) return done;
+  const momentOf = ({id, recorded_at}: (typeof done)[number]) =>
+    Date.parse(sent.get(id) ?? recorded_at);
+  const days = groupBy(done, ({date}) => date);
+  return [...days.values()].flatMap(day => day.sort((a, b) => momentOf(a) - momentOf(b)));
 }
 
 /** The last record on the object that this line of a bill is of. */
