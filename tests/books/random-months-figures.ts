@@ -59,7 +59,7 @@ export function figuresOf(books: Books): object {
       ),
     ),
   ]);
-  const ends = readLooseEnds(db);
+  const ends = readLooseEnds(db, now);
   const figures = {
     home: {...withLooseEnds(readHomeFigures(db, now), ends), overdue: null},
     ends,

@@ -42,13 +42,13 @@ it('reads the month, the one before and the objects in work', () => {
   });
 });
 
-it('knows the material of the objects in work that no report charges yet', () => {
+it('knows the material of the month on the objects in work that no report charges yet', () => {
   const {db, deps, object, material, buy, report} = openBilledBooks();
   const [cable, site, done] = [material(), object(), object('Баня', {status: 'done'})];
   buy(cable, 100, 92_00);
   const spend = (object_id: string, qty: number, for_date: string) =>
     createManualWriteoff(db, {material_id: cable, qty, object_id, for_date}, deps);
-  const waits = () => readLooseEnds(db).materialToBill;
+  const waits = (day = new Date(2026, 2, 20)) => readLooseEnds(db, day).materialToBill;
   spend(site, 10, '2026-03-10');
   spend(done, 5, '2026-03-10');
   expect(waits()).toBe(920_00);
@@ -56,6 +56,9 @@ it('knows the material of the objects in work that no report charges yet', () =>
   expect(waits()).toBe(0);
   spend(site, 1, '2026-03-16');
   expect(waits()).toBe(92_00);
+  expect(waits(new Date(2026, 3, 1))).toBe(0);
+  spend(site, 2, '2026-04-01');
+  expect(waits(new Date(2026, 3, 1))).toBe(184_00);
 });
 
 test.each([
@@ -93,7 +96,8 @@ it('comes to the money of the whole books with the loose ends, whichever objects
       for (const [at, a, b, total_billed, sent_at] of reports) {
         report(sites[at]!, a < b ? [a, b] : [b, a], {total_billed, sent_at});
       }
-      const figures = withLooseEnds(readHomeFigures(db, new Date(2026, 2, 30)), readLooseEnds(db));
+      const now = new Date(2026, 2, 30);
+      const figures = withLooseEnds(readHomeFigures(db, now), readLooseEnds(db, now));
       expect(figures.money).toEqual(getHomeMoney(db, {from: '2026-03-01', to: '2026-03-31'}));
       expect(figures.balances).toEqual(objectBalances(db));
     }),

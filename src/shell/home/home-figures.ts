@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {
+  daysOutside,
   debtAfterWork,
   formatMonth,
   formatRub,
@@ -43,7 +44,7 @@ interface LooseEnds {
   /** Work that no report bills, on any object, and what bills will add to it where it was paid ahead. */
   unbilled: {id: string; work: Money; added: Money}[];
   zeroCost: ZeroCostGroup[];
-  /** Of the objects in work: it lowers the margin until a report charges it. */
+  /** Of the month, on the objects in work: it lowers the month's margin until a report charges it. */
   materialToBill: Money;
 }
 
@@ -76,17 +77,20 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
   };
 }
 
-export function readLooseEnds(db: Database): LooseEnds {
+export function readLooseEnds(db: Database, now: Date): LooseEnds {
   const reports = readReportsInForce(db);
   const billed = groupBy(reports, report => report.objectId);
   const balances = objectBalances(db, reports);
   const own = listObjects(db).filter(({id}) => !balances.get(id)!.owner);
+  const [before] = daysOutside([monthPeriod(now)]);
   return {
     unbilled: [...balances].flatMap(([id, {unbilled: work, added}]) =>
       work === 0 && added === 0 ? [] : {id, work, added},
     ),
     zeroCost: zeroCostWriteoffs(db),
-    materialToBill: sumKopecks(own.map(({id}) => unbilledMaterial(db, id, billed.get(id) ?? []))),
+    materialToBill: sumKopecks(
+      own.map(({id}) => unbilledMaterial(db, id, [before!, ...(billed.get(id) ?? [])])),
+    ),
   };
 }
 

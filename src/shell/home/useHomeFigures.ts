@@ -11,7 +11,7 @@ import {NO_LOOSE_ENDS, readHomeFigures, readLooseEnds, withLooseEnds} from './ho
 export function useHomeFigures(loading: boolean) {
   const db = useWorkspaceDb();
   const [readFigures] = useState(() => keptReading(db, now => readHomeFigures(db, now)));
-  const [readEnds] = useState(() => keptReading(db, () => readLooseEnds(db)));
+  const [readEnds] = useState(() => keptReading(db, now => readLooseEnds(db, now)));
   const [atOnce] = useDbQuery(() => (loading ? null : readFigures()), [loading]);
   const [ends] = useDbQuery(() => (loading ? NO_LOOSE_ENDS : readEnds()), [loading], {
     untilSettled: NO_LOOSE_ENDS,

@@ -111,7 +111,7 @@ export const READS: Record<string, Read> = {
     ],
   },
   'home: loose ends, after it is drawn': {
-    run: ({db}) => readLooseEnds(db),
+    run: ({db}) => readLooseEnds(db, today),
     sql: books => [
       ...READS['home: money of the month']!.sql(books).slice(6),
       ...READS['home: write-offs without a cost']!.sql(books),
