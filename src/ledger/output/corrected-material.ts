@@ -27,7 +27,7 @@ import type {DraftWriteoff, NormMaterials, WorkVolume} from './norm-material';
 import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
 import type {OutputForEdit} from './output-edits';
 import {takenMaterial} from './output-edits';
-import {isTakenOut} from './put-in';
+import {putsInNone} from './put-in';
 import type {OutputMaterial} from './outputs';
 import {getOutputDetails, qtyByMaterial} from './outputs';
 
@@ -291,8 +291,9 @@ export function partFor(
 ): Quantity | null {
   const card = findRow(db, materials, id);
   if (!card || card.is_reusable) return null;
-  const asMany = before.works.filter(({object_work_id: work, name, unit}) => {
-    return before.volumes.get(work) === qty && countsAs(unit, card.unit) && !isTakenOut(name);
+  const asMany = before.works.filter(work => {
+    const isAsMany = before.volumes.get(work.object_work_id) === qty;
+    return isAsMany && countsAs(work.unit, card.unit) && !putsInNone(work);
   });
   const putIn = alikeMaterials(card.name, asMany).map(work => now.volumes.get(work.object_work_id));
   const [volume = null, ...others] = new Set(putIn);

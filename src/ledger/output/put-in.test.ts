@@ -14,8 +14,8 @@ test('a work without a norm is offered the very thing that it puts in', () => {
     buy(id, 10, 230_00);
     return id;
   });
-  const works = ['Установка модульного автомата в щит', 'Демонтаж розетки'].map(name =>
-    addObjectWork(db, house, {name, unit: 'шт', price: 350_00}, deps),
+  const works = ['Установка модульного автомата в щит', 'Демонтаж розетки', 'Подтяжка розетки'].map(
+    name => addObjectWork(db, house, {name, unit: 'шт', price: 350_00}, deps),
   );
   const offered = () => putInBy(db, house, works).flatMap(({parts}) => parts.map(({id}) => id));
   expect(offered()).toEqual([breaker]);

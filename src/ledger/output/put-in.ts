@@ -16,12 +16,19 @@ import type {OutputMaterial} from './outputs';
 
 const MOST_SORTS = 3;
 
-export const isTakenOut = (work: string): boolean => /демонтаж/i.test(work);
-
 type Named = CalledAlso & {unit: string};
 
+const PUTS_IN = /установ|замен|(?<!де)монтаж/i;
+const PUTS_IN_NONE = /демонтаж|^(?:снят|подтя|(?:по|про|о)?чист(?:к|ить)|(?:от)?регулиров)/i;
+
+/** «Подтяжка крана» leaves the tap that is there, and so does its repair; that of plaster takes plaster. */
+export function putsInNone({name, unit}: Named): boolean {
+  const isRepair = /^ремонт/i.test(name) && countsAs('шт', unit);
+  return (isRepair || PUTS_IN_NONE.test(name)) && !PUTS_IN.test(name);
+}
+
 export const isPutInBy = (work: Named, part: Named): boolean =>
-  !isTakenOut(work.name) &&
+  !putsInNone(work) &&
   countsAs(part.unit, work.unit) &&
   alikeMaterials(work.name, [part]).length > 0;
 
@@ -33,7 +40,7 @@ export function putInBy(db: Database, objectId: string, workIds: readonly string
     works.map(work => work.work_type_id),
   );
   return works.map(({object_work_id, work_type_id, name, unit}) => {
-    const isSilent = normed.has(work_type_id) || isTakenOut(name);
+    const isSilent = normed.has(work_type_id) || putsInNone({name, unit});
     const lying = isSilent ? [] : lyingInPlaceOf(db, objectId, {id: '', name, unit});
     return {object_work_id, name, unit, parts: lying.slice(0, MOST_SORTS)};
   });

@@ -239,6 +239,10 @@ test.each([
   ['bought for it, and entered before', 'Установка автомата', '2026-03-08', '2026-04-04', true],
   ['there all along', 'Установка автомата', '2025-12-08', '2026-04-04', false],
   ['like those that were taken out', 'Демонтаж автомата', '2026-03-08', '2026-04-06', false],
+  ['like those that were tightened', 'Подтяжка автомата', '2026-03-08', '2026-04-06', false],
+  ['like those that were cleaned', 'Чистка автомата', '2026-03-08', '2026-04-06', false],
+  ['like those that were repaired', 'Ремонт автомата', '2026-03-08', '2026-04-06', false],
+  ['put in for old ones', 'Замена автомата с демонтажем', '2026-03-08', '2026-04-06', true],
 ])(
   'breakers in the warehouse are asked after where they were %s',
   (_, name, doc_date, at, asked) => {

@@ -30,7 +30,7 @@ import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
-import {isPutInBy, isTakenOut} from '#/ledger/output/put-in';
+import {isPutInBy, putsInNone} from '#/ledger/output/put-in';
 import {placesBefore} from '#/ledger/past/history';
 import {placeInOrder} from '#/ledger/past/records';
 import {worksWithOwnNorm} from '#/ledger/prices/norms';
@@ -386,7 +386,7 @@ type WorkDone = ReturnType<typeof worksDone>[number];
 
 function withoutNorm(db: Database, done: readonly WorkDone[]): WorkDone[] {
   const normed = worksWithOwnNorm(db, [...new Set(done.map(({source_id}) => source_id))]);
-  return done.filter(({source_id, name}) => !normed.has(source_id) && !isTakenOut(name));
+  return done.filter(work => !normed.has(work.source_id) && !putsInNone(work));
 }
 
 /** It was the last work that used the material up, unless some of it was bought later. */
