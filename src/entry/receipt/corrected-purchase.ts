@@ -216,7 +216,10 @@ export function correctionOf(
   const price = isReturn ? 0 : toldPrice(line, isCounted, found);
   // «Пены два баллона я не брал» is told without a figure, as are «кабель был по девяносто» and «не Вере, а Тамаре».
   const isNone = isMeant(found) && (!found.place || isThere(found));
-  const isPriceOnly = correctsPriceOnly({qty: packsOf(line), was, price}, found.price);
+  const isPriceOnly = correctsPriceOnly(
+    {qty: packsOf(line), was, price: price || null},
+    found.price,
+  );
   const isTold = (qty > 0 && !isPriceOnly) || (!isReturn && price === 0 && isNone);
   // Without the old figure the new one may be that of several, and another customer's may have been right.
   const ofDay = until.filter(one => one.day === found.day && isThere(one));

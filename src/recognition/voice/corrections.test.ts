@@ -486,6 +486,32 @@ test.each<[string, object, object, string[] | null]>([
   expect(known).toHaveLength(2);
 });
 
+test.each<[string, object, string | undefined]>([
+  ['«вчера было бесплатно»', {spoken_price: 0}, '0'],
+  ['«вчера было бесплатно», counted as one', {spoken_price: 0, qty: 1}, '0'],
+  ['«вчера было бесплатно» without a price', {}, undefined],
+  [
+    '«бесплатно» of other work, and a wrong figure',
+    {spoken_price: 0, qty: 3, was_qty: 2},
+    undefined,
+  ],
+  ['«бесплатно» of other work, and a wrong room', {spoken_price: 0, was_room: 'Кухня'}, undefined],
+])('%s makes recorded work free only where it was so', (_, line, price) => {
+  const {db, socket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 2]], [])());
+  const wrong = {is_correction: true, ...line};
+  const told = {transcript: 'вчера было бесплатно', work_date: '2026-03-09'};
+  const day = dictate('2026-03-10T10:00:00.000Z', [[socket, 0, wrong]], [], told)();
+  const [item] = day.start.items;
+  const {clear} = toldBefore(db, day, item!);
+  const form = formToCorrect(clear!);
+  expect(form.price).toBe(price);
+  // The next such work there still has its price.
+  expect(mayBeObjectPrice(db, day, item!)).toBe(false);
+  const {prices} = openOutput(db, form, '2026-03-10')!.start;
+  expect(prices[socket]).toBe(price === '0' ? 0 : 300_00);
+});
+
 test.each([
   ['the chosen one', undefined, true],
   ['the chosen one, by its name', 'в гараже', true],

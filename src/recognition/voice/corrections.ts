@@ -23,6 +23,7 @@ import {
   isSameRoom,
   namesNoFigure,
   namesNothing,
+  namesPrice,
   toldSoFar,
 } from './told-so-far';
 import type {VoiceConfirmDraft} from './draft';
@@ -69,7 +70,7 @@ function rightQty(
 /** «Не у Альберта, а у Гули» names where it belongs, and is mostly told where it stands. */
 function isMisplaced({start, result}: Dictation, line: ToldLine): boolean {
   const {room, day} = line.corrects ?? {};
-  const isOtherwiseWrong = Boolean(room ?? day ?? line.spoken) || correctedQty(line) > 0;
+  const isOtherwiseWrong = Boolean(room ?? day) || namesPrice(line) || correctedQty(line) > 0;
   const isAlone = [...start.items, ...start.writeoffs].every(one => one.corrects);
   return Boolean(result.site) && !isOtherwiseWrong && isAlone;
 }
@@ -99,7 +100,7 @@ export function toldBefore(
   // Each object has its own prices.
   const isOnSite = (one: ToldSoFar) =>
     meant.some(({id}) => id === one.object_id) && (!isWrong || isWrong(one));
-  const isThere = (one: ToldSoFar) => !line.spoken || isOnSite(one);
+  const isThere = (one: ToldSoFar) => !namesPrice(line) || isOnSite(one);
   const recorded = toldSoFar(db, dictation, line).filter(isThere);
   const isInRoom = (one: ToldSoFar) => Boolean(room) && isSameRoom(one.room, room);
   const isOfDay = (one: ToldSoFar) => one.day === day;
@@ -112,7 +113,7 @@ export function toldBefore(
     : recorded;
   const found = told.map(one => {
     const {qty, hasFigure} = rightQty(db, one, told, line, day);
-    const isPriced = line.spoken && !line.spokenSum && !isCrewObject && one.beside === 0;
+    const isPriced = namesPrice(line) && !line.spokenSum && !isCrewObject && one.beside === 0;
     // «Вчера» says more than the object on which he stands this morning.
     const asSaid = (isInRoom(one) ? 1 : 0) + (isOfDay(one) ? 2 : 0);
     const likelihood = (hasFigure ? 3 : 0) + (isOnSite(one) ? ofSite : 0) + asSaid;
@@ -187,13 +188,13 @@ export function movedAlong(
   return objectWorksByIds(db, others).map(({name}) => name);
 }
 
-/** Whether he may mean the price of all such work here. */
+/** Whether he may mean the price of all such work here: what was free once isn't always. */
 export const mayBeObjectPrice = (
   db: Database,
   {object, result, isCrewObject}: Dictation,
-  {spoken = null, spokenSum}: ToldLine,
+  {spoken, spokenSum}: ToldLine,
 ): boolean =>
-  spoken !== null &&
+  Boolean(spoken) &&
   !spokenSum &&
   !isCrewObject &&
   siteMeant(result.site, object, allSites(db)) === null;
@@ -280,7 +281,8 @@ export function asMuchAsWrong(db: Database, dictation: Dictation): VoiceConfirmD
 /** Neither its figure was wrong nor its room or day. */
 const isOther = (line: ToldLine): boolean =>
   Boolean(cardOf(line)) &&
-  !(line.corrects?.room ?? line.corrects?.day ?? line.spoken) &&
+  !(line.corrects?.room ?? line.corrects?.day) &&
+  !namesPrice(line) &&
   correctedQty(line) === 0;
 
 const unitOf = (db: Database, {work_match, material_id}: ToldLine): string | undefined =>

@@ -224,7 +224,9 @@ export function recognisedDraft(
     const work = works.find(({id}) => id === item.work_match);
     const work_match = work?.id ?? (item.is_correction ? item.work_match : null);
     // Models write 0 for what nobody has said, too.
-    const isFree = qty > 0 && !item.is_correction && FREE.test(result.transcript);
+    const isOtherwiseWrong = [item.was_qty, item.was_room, item.was_date].some(Boolean);
+    const mayBeFree = item.is_correction ? !isOtherwiseWrong : qty > 0;
+    const isFree = mayBeFree && FREE.test(result.transcript);
     const named = isFree ? item.spoken_price : item.spoken_price || null;
     const isSum = named !== null && work && !isShared && isForAll(named, qty, work.price);
     const mayBeSum = !item.spoken_price && (qty > 0 || item.is_correction);

@@ -19,7 +19,15 @@ import type {VoiceConfirmDraft, VoiceLine} from './draft';
 import {included} from './draft';
 import {withWorks} from './followed-writeoffs';
 import type {Telling, ToldLine, ToldSoFar} from './told-so-far';
-import {cardOf, correctedQty, everywhere, isSameRoom, namesNothing, toldSoFar} from './told-so-far';
+import {
+  cardOf,
+  correctedQty,
+  everywhere,
+  isSameRoom,
+  namesNothing,
+  namesPrice,
+  toldSoFar,
+} from './told-so-far';
 
 /** The works and the material of the records, by their line in the price list or their card. */
 const bookedIn = (db: Database, records: readonly string[]): {card: string; qty: Quantity}[] =>
@@ -189,7 +197,7 @@ function isLeft(db: Database, telling: Telling, line: ToldLine): boolean {
   // Saved as it opened, it has nothing of what he has said.
   const [before, said] = [qtyIn(db, [record], line), correctedQty(line)];
   const isKept = said > 0 ? said !== before : now.every(id => sameData(placeOf(db, id), mended));
-  if (before > 0 && isKept && !line.spoken && qtyIn(db, now, line) === before) return true;
+  if (before > 0 && isKept && !namesPrice(line) && qtyIn(db, now, line) === before) return true;
   return toldSoFar(db, telling, line).some(one => {
     const isBeside =
       isOfRoom && one.object_id === mended?.object_id && isSameRoom(one.room, mended.room);

@@ -54,6 +54,6 @@ export function workAtToldSum(db: Database, {output, items}: OutputForEdit) {
 
 /** «По тысяче сто» names no number, and models count one: where he names no old one, only the price was wrong. */
 export const correctsPriceOnly = (
-  {qty, was, price}: {qty: Quantity; was?: Quantity | null; price?: Money | null},
+  {qty, was, price = null}: {qty: Quantity; was?: Quantity | null; price?: Money | null},
   old: Money | null | undefined,
-): boolean => qty === 1 && !was && Boolean(price) && price !== old;
+): boolean => qty === 1 && !was && price !== null && price !== old;

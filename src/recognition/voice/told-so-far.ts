@@ -57,12 +57,15 @@ export const isSameRoom = (one: Room, other: Room): boolean =>
 
 export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
 
+/** Also that there was none: «засор вчера был бесплатно». */
+export const namesPrice = ({spoken = null}: ToldLine): boolean => spoken !== null;
+
 /** Only the room, the day or the object was wrong: «это не четвёртая была, а пятая». */
 export const namesNothing = (line: ToldLine): boolean => !cardOf(line) && !line.corrects?.was;
 
 /** Of a work that he names, too: «плитка была не в ванной, а в кухне». */
 export const namesNoFigure = (line: ToldLine): boolean =>
-  !line.corrects?.was && (!cardOf(line) || (correctedQty(line) === 0 && !line.spoken));
+  !line.corrects?.was && (!cardOf(line) || (correctedQty(line) === 0 && !namesPrice(line)));
 
 /** Of the total of a material what the books don't have: that is what a new use comes to. */
 export function beyondRecorded(line: ToldLine): Partial<ToldLine> {
