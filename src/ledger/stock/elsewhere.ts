@@ -41,12 +41,15 @@ type Named = Pick<Material, 'id' | 'name' | 'unit'> & {
   avg_price?: Money;
   /** How much, where that is known. */
   lacking?: Quantity;
-  /** Such are on a receipt that waits: that is likelier than another customer's. */
-  isOnReceipt?: boolean;
+  /** How such are on their way into the books: that is likelier than another customer's. */
+  coming?: string | null;
 };
 
 export const ON_RECEIPT =
   'Возможно, материал в чеке, который ещё не проведён: проведите чек, закупку не вносите';
+
+export const ON_TELLING =
+  'Возможно, закупка уже надиктована и ещё не проведена: проведите её, второй раз не вносите';
 
 const PERHAPS_THERE =
   'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите';
@@ -96,7 +99,7 @@ function saidOf({name}: Pick<Named, 'name'>, found: string): string {
 const continued = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1);
 
 function foundElsewhere(db: Database, place: PlaceId, material: Named): string | null {
-  const coming = material.isOnReceipt ? ON_RECEIPT : null;
+  const {coming} = material;
   if (place && isBrigadeObject(db, place)) {
     return givenBy(db, place, material) ?? coming ?? leftOnAnother(db, place, material);
   }

@@ -11,7 +11,14 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {jobResult, waitingReceipts} from '#/ledger/jobs/jobs';
 import {boughtAmong} from './bought';
 import {perhapsRolls} from './counted-rolls';
-import {elsewhere, lyingAs, ON_RECEIPT, pricedElsewhere, usedOnObject} from './elsewhere';
+import {
+  elsewhere,
+  lyingAs,
+  ON_RECEIPT,
+  ON_TELLING,
+  pricedElsewhere,
+  usedOnObject,
+} from './elsewhere';
 import {adviceOnLying, lyingInPlaceOf} from './lying-stock';
 import type {Material} from './materials';
 import {materialForRevert} from './materials';
@@ -35,12 +42,16 @@ export const isKnownToLack = (db: Database, objectId: PlaceId, materialId: strin
   !isBrigadeObject(db, objectId) &&
   materialForRevert(db, materialId).is_consumable;
 
-/** What deserves a second look in write-offs at a place, by what lies there and behind it. */
+/**
+ * What deserves a second look in write-offs at a place, by what lies there and behind it. `isTold` knows what was told of
+ * purchases that aren't booked yet.
+ */
 export function issuesOnObject(
   db: Database,
   objectId: PlaceId,
   materials: ReadonlyMap<string, Material>,
   lines: readonly WriteoffLine[],
+  isTold?: (material: Pick<Material, 'id' | 'name'>) => boolean,
 ): WriteoffIssue[] {
   const brigade = isBrigadeObject(db, objectId);
   const used = lines.map(line => line.material_id);
@@ -79,7 +90,8 @@ export function issuesOnObject(
     );
     if (isToBook) return ON_RECEIPT;
     const isOnReceipt = usableFor(material.unit)(material.name, waiting.goods).length > 0;
-    return foundFor(db, objectId, {...material, isOnReceipt}, qty, used);
+    const coming = isOnReceipt ? ON_RECEIPT : isTold?.(material) ? ON_TELLING : null;
+    return foundFor(db, objectId, {...material, coming}, qty, used);
   });
 }
 
@@ -100,7 +112,7 @@ const goodsOn = (receipts: readonly Job[]): {name: string}[] =>
 function foundFor(
   db: Database,
   objectId: PlaceId,
-  material: WriteoffMaterial & {isOnReceipt: boolean},
+  material: WriteoffMaterial & {coming: string | null},
   qty: Quantity,
   used: readonly string[],
 ): string | null {

@@ -107,7 +107,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   // Stock is judged anew on a return from another screen, and not after this one's own booking.
   const [stock, readStock] = useDbQuery(() => writtenRows(db), [db]);
   const {issues, sources, less} = useMemo(
-    () => previewWriteoffs(db, object.id, materials, draft, date.iso),
+    () => previewWriteoffs(db, object.id, materials, draft, date.iso, dictation.job),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
     [db, object.id, materials, draft.items, draft.writeoffs, date.iso, stock],
   );

@@ -15,6 +15,7 @@ import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {closeBuyByCustomer, isWished} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {crewRefusal} from '#/ledger/crews/guards';
+import type {Job} from '#/ledger/jobs/jobs';
 import {confirmJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
@@ -55,6 +56,7 @@ import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft'
 import {hasWork, included, isDoneElsewhere, liveId, writtenOff} from './draft';
 import {toldMaterial, workOf} from './followed-writeoffs';
 import {shareMaterial} from './shared-material';
+import {isToldAsBought} from './told-earlier';
 
 type Live = readonly {id: string}[];
 
@@ -173,6 +175,7 @@ export function previewWriteoffs(
   materials: readonly Material[],
   {items, leftOut, ...draft}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs' | 'leftOut'>,
   workDate: string | null,
+  job?: Job,
 ) {
   const byId = mapById(materials);
   const used = usedMaterial(draft).flatMap(line => {
@@ -189,6 +192,8 @@ export function previewWriteoffs(
   const again = isWorked
     ? spentBeforeWork(db, objectId, day, byId, used)
     : takenTwice(spentByHand(db, objectId, day), byId, used);
+  const isTold = ({id: material_match, name}: Pick<Material, 'id' | 'name'>) =>
+    job !== undefined && isToldAsBought(db, job, {name, material_match});
   return {
     /** Only the booking asks for it: no key should wait for that. */
     less: () => ({
@@ -196,7 +201,7 @@ export function previewWriteoffs(
       spent: isWorked ? surelySpent(again) : [],
       lacking: beyondStock(db, objectId, used, workOf(items)),
     }),
-    issues: [...again, ...before, ...issuesOnObject(db, objectId, byId, used)],
+    issues: [...again, ...before, ...issuesOnObject(db, objectId, byId, used, isTold)],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };
 }

@@ -1,11 +1,13 @@
 import {expect, test} from 'vitest';
 import {addReadJob, listJobs} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
+import {listMaterials} from '#/ledger/stock/materials';
 import {neverBilled} from '#/reports/lines/never-billed';
 import {payLater} from '#/reports/sending/price-for-all';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
+import {previewWriteoffs} from './booking';
 import {openDictation} from './dictation';
 import {placedMoney, sumToEnter} from './placed-money';
 import {meantAgain, toldFirst} from './told-earlier';
@@ -50,7 +52,7 @@ test('«всё как вчера» waits for yesterday, read or not, and is no o
 test.each(['поставил', 'назвал сам'])(
   'new lamps wait for the purchase told before: «%s»',
   reason => {
-    const {db, deps, socket, dictate} = openToldDays();
+    const {db, deps, socket, cable, dictate} = openToldDays();
     const buy = (name: string) => {
       const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
       const items = [receiptItem({name})];
@@ -62,10 +64,40 @@ test.each(['поставил', 'назвал сам'])(
     const used: Told = [['', 4, {material_name: 'Светильник', unit: 'шт', reason}]];
     const day = dictate('2026-03-10T15:00:00.000Z', [[socket, 4]], used)();
     expect(toldFirst(db, day, day.start)?.id).toBe(purchase.id);
-    const put = day.start.writeoffs.map(line => ({...line, include: true, material_id: 'lamp'}));
+    const put = day.start.writeoffs.map(line => ({...line, include: true, material_id: cable}));
     expect(toldFirst(db, day, {...day.start, writeoffs: put})).toBeUndefined();
   },
 );
+
+test.each([
+  ['that morning', '08', true],
+  ['with the work', '15', false],
+])('material that is lacking comes with the purchase that he told %s', (_, hour, isFirst) => {
+  const {db, deps, house, socket, material, buy, dictate} = openToldDays();
+  const pipe = material({name: 'Труба PEX 16'});
+  const items = [{name: 'труба', material_match: pipe, qty: 30, unit: 'м', amount: 0}];
+  const bought = [{words: 'взял трубы тридцать метров', sum: null, items}];
+  const used: Told = [[pipe, 10]];
+  const morning = isFirst && dictate(`2026-03-10T${hour}:00:00.000Z`, [], [], {bought})();
+  const told = isFirst ? {} : {bought};
+  const day = dictate('2026-03-10T15:00:00.000Z', [[socket, 4]], used, told)();
+  const asked = () => {
+    const {issues} = previewWriteoffs(
+      db,
+      house,
+      listMaterials(db),
+      day.start,
+      '2026-03-10',
+      day.job,
+    );
+    return issues.map(({text}) => /проведите её|внесите чек/.exec(text)?.[0]);
+  };
+  expect(toldFirst(db, day, day.start)?.id).toBe(morning ? morning.job.id : undefined);
+  expect(asked()).toEqual(['проведите её']);
+  deps.at('2026-03-10T16:00:00.000Z');
+  buy(pipe, 30, 60_00, house, {doc_date: '2026-03-10'});
+  expect([asked(), toldFirst(db, day, day.start)]).toEqual([[], undefined]);
+});
 
 test('work that was told on the wrong object is looked for where it waits', () => {
   const {db, garage, socket, garageSocket, priced, dictate, book} = openToldDays();

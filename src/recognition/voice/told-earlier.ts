@@ -3,6 +3,7 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobContext, jobDraft, jobResult} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {listOutputs} from '#/ledger/output/outputs';
+import {availableForObject} from '#/ledger/stock/places';
 import type {NamedGoods} from '#/recognition/matching';
 import {areSameGoods} from '#/recognition/matching';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
@@ -42,8 +43,11 @@ export function toldFirst(
     ? [...daysBefore(db, dictation), ...elsewhere()]
     : meantAgain(db, dictation).waiting;
   if (day) return day;
-  // New material has its card once its purchase is booked.
-  const lacking = writeoffs.filter(line => (line.include ? !line.material_id : line.isLacking));
+  // New material has its card once its purchase is booked, and of other there is enough then.
+  const isShort = (line: ToldLine) =>
+    !line.material_id ||
+    availableForObject(db, line.material_id, dictation.object.id) < correctedQty(line);
+  const lacking = writeoffs.filter(line => (line.include ? isShort(line) : line.isLacking));
   return lacking
     .map(({said: name, material_id: material_match}) =>
       boughtBefore(db, {name, material_match}, job.created_at),
@@ -92,10 +96,15 @@ export function meantAgain(db: Database, dictation: Dictation) {
 
 /** The first telling or paper of such goods that comes before this one and isn't booked yet. */
 export function boughtBefore(db: Database, goods: NamedGoods, toldAt: string): Job | undefined {
-  return waitingBefore(db, toldAt).find(job =>
-    goodsOf(db, job).some(one => areSameGoods(goods, one)),
-  );
+  return waitingBefore(db, toldAt).find(job => isBoughtIn(db, job, goods));
 }
+
+/** Whether he has told of buying such goods by then, be it in the same breath, and it isn't booked yet. */
+export const isToldAsBought = (db: Database, job: Job, goods: NamedGoods): boolean =>
+  isBoughtIn(db, job, goods) || boughtBefore(db, goods, job.created_at) !== undefined;
+
+const isBoughtIn = (db: Database, job: Job, goods: NamedGoods): boolean =>
+  goodsOf(db, job).some(one => areSameGoods(goods, one));
 
 function goodsOf(db: Database, job: Job): NamedGoods[] {
   const answer = jobResult(job);
