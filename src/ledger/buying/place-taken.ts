@@ -6,8 +6,10 @@ import {purchases} from '#/db/schema/ledger';
 import {isOneOf} from '#/db/one-of';
 import {changePast} from '#/ledger/past/corrections';
 import {recordsOf} from '#/ledger/past/history';
+import {cardAt} from '#/ledger/past/merged-cards';
 
 const PLACE = sql`coalesce(entered_at, created_at)`;
+const MADE = sql`entry.created_at`;
 
 /**
  * What was bought for an object by the day of a deleted purchase lay there, too, though it was entered later, as the
@@ -34,8 +36,8 @@ export function settlePlaces(tx: Database, purchaseId: string, deps: ServiceDeps
         SELECT min(own_place) || ' ' FROM gone JOIN purchase_items i USING (material_id)
         WHERE i.purchase_id = entry.id AND entry.object_id IS NOT NULL
           AND own_place < entry.own_place AND gone.doc_date >= entry.doc_date
-          AND (gone.merged_at IS i.merged_at OR gone.merged_at < entry.created_at)
           AND (gone.object_id = entry.object_id OR gone.qty = i.qty)
+          AND ${cardAt(sql`gone.merged_at`, MADE)} IS ${cardAt(sql`i.merged_at`, MADE)}
       ), '') || entry.own_place AS place
       FROM entry changed JOIN entry ON entry.created_at >= changed.created_at
       WHERE changed.id = ${purchaseId} AND entry.deleted_at IS NULL

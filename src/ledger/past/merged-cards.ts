@@ -11,6 +11,11 @@ export function afterMerge(earlier: SQLiteColumn | SQL, now: string): SQL {
   return sql`coalesce(${earlier} || ' ', '') || ${now}`;
 }
 
+/** What tells one card from another at that moment, though both are one by now: the merges that were still to come. */
+export const cardAt = (merged: SQL, at: SQL): SQL =>
+  sql`(SELECT group_concat(value, ' ') FROM json_each('["' || replace(${merged}, ' ', '","') || '"]')
+    WHERE value >= ${at})`;
+
 /** The lines of a corrected purchase stay with the cards on which they were entered, as far as they can be told. */
 export function withCards(
   old: readonly PurchaseItem[],

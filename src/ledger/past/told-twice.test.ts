@@ -480,6 +480,23 @@ test('a purchase stands for itself though as much was deleted on a card that is 
   expect(figures()).toEqual(before);
 });
 
+test('a purchase stands for itself though as much was deleted on a card that was merged twice since', () => {
+  const {db, deps, cable, material, house, dacha, later, figures, ...act} = books();
+  const [twin, third] = [material({name: 'Кабель ВВГ'}), material({name: 'Кабель NYM'})];
+  const deleted = act.buy(1, 1, null, {items: [{material_id: third, qty: 25, price: 20}]});
+  later();
+  mergeMaterials(db, twin, third, deps);
+  const first = act.buy(18, 100);
+  act.writeOff(6, house);
+  act.buy(25, 300, dacha);
+  act.remove(deleted);
+  later();
+  mergeMaterials(db, cable, twin, deps);
+  const before = figures();
+  act.edit(first);
+  expect(figures()).toEqual(before);
+});
+
 test('a purchase that comes back is not carried to an object that has gone since', () => {
   const {db, deps, buy, move, later, house, figures} = books();
   const bought = buy(10, 100);
