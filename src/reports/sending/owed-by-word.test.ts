@@ -30,10 +30,10 @@ function openJob(paid = 0) {
   return {
     ...{...books, metre, pipe, boiler, id, remove},
     warning: (work: string) => owedByWordWarning(db, work),
-    correct: (qty: number) => {
+    correct: (qty: number, work_date = '2026-03-22') => {
       const {output} = getOutputForEdit(db, pipe)!;
       const items = [{object_work_id: metre, qty}];
-      const input = {...output, items, writeoffs: []};
+      const input = {...output, work_date, items, writeoffs: []};
       changeWork(db, pipe, tx => void updateOutput(tx, pipe, input, deps), deps);
     },
     debt: () => getObjectFinance(db, site).debt,
@@ -56,6 +56,15 @@ it.each<[string, number, (job: Job) => void, number]>([
   expect(job.debt()).toBe(debt);
   expect(changedReports(db, site)).toEqual([]);
   expect(liveReport(db, id)).toMatchObject({accepted_at, sent_at});
+});
+
+it('stays owed for work that was done on a day after its own', () => {
+  const {db, deps, site, correct, debt} = openJob();
+  deps.at('2026-04-05T10:00:00.000Z');
+  correct(5, '2026-04-01');
+  expect(debt()).toBe(15_750_00);
+  expect(sentPeriods(db, site)).toMatchObject([{from: MARCH.from, to: '2026-04-01'}]);
+  expect(changedReports(db, site)).toEqual([]);
 });
 
 it('goes with the last of its records', () => {

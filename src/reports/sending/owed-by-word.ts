@@ -1,14 +1,27 @@
+import {and, between, eq, gte, lte, ne, not} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import type {Money} from '#/domain';
-import {formatPeriod, formatRub, kopecks, reportTotals} from '#/domain';
+import {hasAny, hasLive} from '#/db/has-rows';
+import {outputs} from '#/db/schema/ledger';
+import {reports} from '#/db/schema/records';
+import type {Money, Period} from '#/domain';
+import {dayFrom, formatPeriod, formatRub, kopecks, reportTotals} from '#/domain';
 import {billedOn} from '#/ledger/bills/billed-on';
+import type {CountedReport} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {hasPriceForAll, sentReportOf} from '#/ledger/bills/sent-report-warning';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
+import type {Output} from '#/ledger/output/outputs';
+import {recordNow} from '#/ledger/trash/versions';
 import {changedReports, draftToStore} from '#/reports/lines/report-changes';
 import type {SentPeriod} from '#/reports/records/records';
-import {liveReport, saveSentEdits} from '#/reports/records/records';
+import {
+  firstDay,
+  isLiveReportOf,
+  liveReport,
+  saveReport,
+  saveSentEdits,
+} from '#/reports/records/records';
 import {dropGoneWork} from './price-for-all';
 
 interface OwedByWord {
@@ -47,7 +60,10 @@ export function owedByWordWarning(db: Database, outputId: string): string | null
   );
 }
 
-/** Changes a record of work or deletes it, and lowers what is owed for it by word. */
+/**
+ * Changes a record of work or deletes it. What was billed for it by word of mouth goes along to another day, and is lowered
+ * where it is still owed.
+ */
 export function changeWork(
   db: Database,
   outputId: string,
@@ -55,11 +71,42 @@ export function changeWork(
   deps: ServiceDeps,
 ): void {
   db.transaction(tx => {
-    const objectId = getOutputForEdit(tx, outputId)?.output.object_id;
+    const before = getOutputForEdit(tx, outputId)?.output;
+    const objectId = before?.object_id;
     const found = owedByWord(tx, outputId);
     change(tx);
+    if (before) takeBillAlong(tx, before, deps);
     if (objectId && !(found && lowerBill(tx, found, deps))) dropGoneWork(tx, objectId, deps);
   });
+}
+
+/** The customer has no paper with its days: left behind, it would hold nothing, and its work be billed once more. */
+function takeBillAlong(tx: Database, before: Output, deps: ServiceDeps): void {
+  const {object_id: objectId, work_date: was} = before;
+  const now = getOutputForEdit(tx, recordNow(tx, 'output', before.id))?.output;
+  const bill = sentReportOf(tx, objectId, was);
+  if (now?.object_id !== objectId || now.work_date === was || !bill) return;
+  const day = now.work_date;
+  // What is done later on the day that it has left is another job.
+  const isLeft = firstDay(tx, objectId, was) !== was;
+  const from = isLeft && was === bill.from ? dayFrom(was, 1) : bill.from;
+  const to = isLeft && was === bill.to ? dayFrom(was, -1) : bill.to;
+  const days = from > to ? [day] : [from, day, to].sort();
+  const period = {from: days[0]!, to: days.at(-1)!};
+  if (liveReport(tx, bill.id).format !== 'verbal' || !isFree(tx, bill, period, now.id)) return;
+  saveReport(tx, bill.id, {period_from: period.from, period_to: period.to}, deps);
+}
+
+/** Whether the bill can have these days: no other has them, and no other work of theirs has yet to be billed. */
+function isFree(tx: Database, bill: CountedReport, {from, to}: Period, recordId: string): boolean {
+  const {object_id, work_date, id} = outputs;
+  const isAdded = and(between(work_date, from, to), not(between(work_date, bill.from, bill.to)));
+  const {period_from, period_to} = reports;
+  const isShared = and(lte(period_from, to), gte(period_to, from), ne(reports.id, bill.id));
+  return (
+    !hasLive(tx, outputs, and(eq(object_id, bill.objectId), isAdded, ne(id, recordId))) &&
+    !hasAny(tx, reports, and(isLiveReportOf(bill.objectId), isShared))
+  );
 }
 
 /** Tells whether anything is left of it that costs less. */

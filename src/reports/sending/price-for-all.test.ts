@@ -15,7 +15,7 @@ import {returnToCustomer} from '#/ledger/money/refunds';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {EMPTY_DRAFT, saveManualDraft} from '#/ledger/output/output-drafts';
-import {deleteOutput} from '#/ledger/output/output-edits';
+import {asSaved, deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {paidBeyondBills} from '#/reports/editor/extras';
 import {startLines} from '#/reports/lines/draft-lines';
@@ -23,7 +23,7 @@ import {neverBilled} from '#/reports/lines/never-billed';
 import {changedReports} from '#/reports/lines/report-changes';
 import {createReport, liveReport, sentPeriods} from '#/reports/records/records';
 import {openReportBooks} from '../../../tests/books/report-books';
-import {owedByWordWarning} from './owed-by-word';
+import {changeWork, owedByWordWarning} from './owed-by-word';
 import {
   bookPaidWork,
   changePaid,
@@ -75,6 +75,11 @@ function openVisits() {
 }
 
 const settle = ({db, deps, beyond}: Books) => beyond()!.settle[0]!.book(db, deps);
+
+function redate({db, deps}: Books, id: string, work_date: string): void {
+  const input = {...asSaved(getOutputForEdit(db, id)!), work_date};
+  changeWork(db, id, tx => void updateOutput(tx, id, input, deps), deps);
+}
 
 it.each<[string, (books: Books) => void, label: string, bills: number[], due: number]>([
   ['for a visit', b => b.visit(APRIL, 3_500_00), 'Это цена за всё', [3_500_00], 0],
@@ -211,6 +216,55 @@ it.each<[string, (books: Books, payment: string) => void, paid: number, due?: nu
   expect(changedReports(db, site)).toEqual([]);
   expect(paidBeyondBills(db, site)).toBe(paid - due);
   expect(neverBilled(db, site, TODAY).due).toBe(due);
+});
+
+it.each<[string, (books: Books) => void, right: string[], bill: Period]>([
+  ['a day earlier', b => b.visit(MAY, 2_000_00), [APRIL], {from: APRIL, to: APRIL}],
+  ['a day later', b => b.visit(APRIL, 2_000_00), [MAY], {from: MAY, to: MAY}],
+  [
+    'in two records',
+    b => (b.visit(MAY, 2_000_00), b.work(b.priced('Розетка', 300_00), 1, MAY)),
+    ['2026-05-19', '2026-05-19'],
+    {from: '2026-05-19', to: '2026-05-19'},
+  ],
+  [
+    'one of two records',
+    b => (b.visit(MAY, 2_000_00), b.work(b.priced('Розетка', 300_00), 1, MAY)),
+    [APRIL],
+    {from: APRIL, to: MAY},
+  ],
+])(
+  'the price for everything goes with its work to the right day: %s',
+  (_, happens, right, bill) => {
+    const books = openVisits();
+    const {db, deps, site} = books;
+    happens(books);
+    settle(books);
+    const before = getObjectFinance(db, site);
+    const records = listOutputs(db, site);
+    right.forEach((day, i) => {
+      deps.at(`${TODAY}T16:0${i}:00.000Z`);
+      redate(books, records[i]!.id, day);
+    });
+    expect(sentPeriods(db, site)).toMatchObject([bill]);
+    expect(getObjectFinance(db, site)).toEqual(before);
+    expect(changedReports(db, site)).toEqual([]);
+    expect(books.beyond()).toBeNull();
+    // Who is called again pays for that, too.
+    books.work(books.priced('Кран', 700_00), 1, TODAY);
+    expect(getObjectFinance(db, site).unbilled).toBe(700_00);
+  },
+);
+
+it('takes no work along that has yet to be paid', () => {
+  const books = openVisits();
+  const {db, site} = books;
+  books.visit(APRIL, 2_000_00);
+  settle(books);
+  const [paid] = listOutputs(db, site);
+  books.visit(MAY, 0);
+  redate(books, paid!.id, MAY);
+  expect(sentPeriods(db, site)).toMatchObject([{from: APRIL, to: APRIL}]);
 });
 
 it.each<[string, (books: Books) => void, isLower: boolean]>([
