@@ -18,7 +18,7 @@ import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
-import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {periodMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -475,6 +475,32 @@ it('names another object on which he owes what he has paid ahead here', () => {
   work(priced('Смеситель', 13_879_00, 'шт', twin), 1, '2026-03-10', {object_id: twin});
   const [waiting] = whatWaits(db, dacha, TODAY);
   expect(waiting!.text).toMatch(/Он должен 13\s879\s₽ на «Лесная дача»/);
+});
+
+it('leads a payment for two objects to each in its part', () => {
+  const {db, deps, object, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const his = {customer_name: 'Игорь'};
+  const [garage, house] = [object('Гараж', his), object('Садовая 5', his)];
+  const done = (place: string, price: number) =>
+    work(priced('Штукатурка', price, 'м²', place), 1, '2026-03-10', {object_id: place});
+  done(garage, 23_657_20);
+  done(house, 16_900_00);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+  const pay = (object_id: string, amount: number) =>
+    createCashOp(db, {...payment, object_id, amount}, deps);
+  const both = pay(garage, 40_500_00);
+  const texts = () =>
+    [garage, house]
+      .flatMap(id => whatWaits(db, id, TODAY).map(({text}) => text.replaceAll('\u00a0', ' ')))
+      .filter(text => text.includes('Он должен'));
+  expect(texts()).toEqual([
+    expect.stringContaining(
+      'Он должен 16 900 ₽ на «Садовая 5»: если платил и за то, уменьшите платёж 40 500 ₽ на 16 842,80 ₽ и внесите их туда.',
+    ),
+  ]);
+  updateCashOp(db, both, {...payment, object_id: garage, amount: 23_657_20}, deps);
+  pay(house, 16_842_80);
+  expect(texts()).toEqual([]);
 });
 
 it('names what a crew has yet to report to the owner of the object', async () => {

@@ -32,6 +32,7 @@ import {readDismissed} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, unheardDays, waitingReceipts} from '#/ledger/jobs/jobs';
 import {customerAccounts, waitsForBill} from '#/ledger/money/home-money';
+import {listCashOps} from '#/ledger/money/cash';
 import {REFUND_NOTE} from '#/ledger/money/refunds';
 import {owedByCustomer} from '#/ledger/money/unsettled';
 import {unpricedMaterial} from '#/ledger/money/used-material';
@@ -261,17 +262,30 @@ function paidAhead(
   const paid = paidBeyond(db, objectId, never, today, true);
   if (!paid) return [];
   const {settle, back} = paid;
-  const other = owedByCustomer(db, objectId);
-  const isFor =
-    other &&
-    `Он должен ${formatRub(other.owed)} на «${other.name}»: если платил за то, исправьте объект в платеже.`;
-  const text = [paid.text, isFor].filter(Boolean).join(' ');
-  const toReports = {text, settle, way: reportsWay(objectId)};
-  if (!back) return [toReports];
+  const way = reportsWay(objectId);
+  if (!back) return [{text: paid.text, settle, way}];
+  const text = [paid.text, ...paidForOther(db, objectId, back)].join(' ');
+  const toReports = {text, settle, way};
   const otherWay = refundWay(objectId, back);
   const advice = `Если вернёте их заказчику, нажмите «${otherWay.label}».`;
   const withRefund = {...toReports, text: `${text} ${advice}`, otherWay};
   return [mayOwe ? {...toReports, afterwards: withRefund} : withRefund];
+}
+
+/** What he has paid beyond this object may be for another one, or a part of what he gave for both. */
+function paidForOther(db: Database, objectId: string, beyond: Money): string[] {
+  const other = owedByCustomer(db, objectId);
+  if (!other) return [];
+  const part = Math.min(beyond, other.owed);
+  const [payment] = listCashOps(db, {objectId})
+    .flatMap(({category, amount}) => (category === 'customer_payment' ? amount : []))
+    .filter(amount => amount >= part)
+    .sort((a, b) => a - b);
+  const isForBoth = payment !== undefined && isWorthReminding(payment - beyond);
+  const advice = isForBoth
+    ? `если платил и за то, уменьшите платёж ${formatRub(payment)} на ${formatRub(part)} и внесите их туда`
+    : 'если платил за то, исправьте объект в платеже';
+  return [`Он должен ${formatRub(other.owed)} на «${other.name}»: ${advice}.`];
 }
 
 const refundWay = (objectId: string, sum: Money) => {
