@@ -93,6 +93,13 @@ const dearer = (price: number): SessionEvent => {
   return {type: 'linesEdited', lines: [{...overrideLinePrice(line!, price), uid: 1}]};
 };
 
+const SWITCHED_OFF: SessionEvent = {
+  type: 'linesEdited',
+  lines: factLines([{name: 'Розетка', unit: 'шт', qty: 2, price: 100_00}]).map(line => {
+    return {...line, qty_billed: 0, uid: 1};
+  }),
+};
+
 /** The blocks of the screen, by what is in them. */
 function blocks({title, head, period, contents, canEdit, drift, zones, send, ...view}: ReportView) {
   return {
@@ -240,6 +247,10 @@ describe('the screen of', () => {
 describe('the head', () => {
   it.each<[State, string[]]>([
     [{}, ['Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.']],
+    [
+      {events: [SWITCHED_OFF], changes: {dirty: false}},
+      ['Черновик сохраняется сам. Если выставлять нечего, удалите его.'],
+    ],
     [
       {changes: {paid: 150_00}},
       [

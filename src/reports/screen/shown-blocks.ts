@@ -159,11 +159,14 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
     canEdit: model !== null,
     zones: draft && around.zones > 0 ? {on: reportSplitZones(head)} : null,
     canSumUp: hasRows,
-    send: sendBlock(session, hasRows || (model !== null && totals.billed !== 0), means),
+    send: sendBlock(session, model !== null && !billsNothing(standing), means),
     canDelete: draft,
     outstanding: kopecksToInput(unpaid(payment)),
   };
 }
+
+const billsNothing = ({model, totals}: Standing): boolean =>
+  model?.rows.length === 0 && totals.billed === 0;
 
 function driftCard(change: ReportChange): ReportView['drift'] {
   const [inReport, now] = changeSides(change);
@@ -223,17 +226,19 @@ const LOST_LINK: ViewNote = {
   warning: true,
 };
 
-function draftNotes({session, totals: {billed}}: Standing, isUnnamed: boolean): ViewNote[] {
-  const {dirty, paid} = session;
+function draftNotes(standing: Standing, isUnnamed: boolean): ViewNote[] {
+  const {dirty, paid} = standing.session;
+  const {billed} = standing.totals;
   const rest = formatRub(restToPay(billed, paid));
   const way = isUnnamed ? ' Отчёт на всю сумму: напишите об этом в «Тексте для заказчика».' : '';
   const advance = {text: `Аванс ${formatRub(paid)}, к оплате ${rest}.${way}`};
+  const next = billsNothing(standing)
+    ? 'Если выставлять нечего, удалите его.'
+    : 'В долг заказчика войдёт, когда отправите.';
   return [
     ...(paidLine(billed, paid) ? [advance] : []),
     {
-      text: dirty
-        ? 'Сохраняю…'
-        : 'Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.',
+      text: dirty ? 'Сохраняю…' : `Черновик сохраняется сам. ${next}`,
     },
   ];
 }
