@@ -11,6 +11,7 @@ import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
 import type {Following} from '#/ledger/buying/following-records';
 import {isPaidByUser, mayGoToCrew} from '#/ledger/buying/purchase-edits';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {warehouseDoubt} from '#/ledger/buying/warehouse-doubt';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
@@ -161,10 +162,10 @@ export function PurchaseForm({form, jobId, spentId, words, toChange}: PurchaseFo
     });
   const saveLines = (savable: TypedPurchase) => {
     const input = purchaseInput(entry, savable);
-    const write = (following: readonly Following[] = [], told?: CashOp) =>
+    const write = (booked: PurchaseInput, following: readonly Following[] = [], told?: CashOp) =>
       save(() => {
         book(tx => {
-          savePurchase(tx, opened, input, seedDeps, following);
+          savePurchase(tx, opened, booked, seedDeps, following);
           if (told) deleteCashOp(tx, told.id, seedDeps);
         });
         [...start.photos, ...photos].forEach(uri => deleteUnusedPhoto(db, uri));
@@ -172,7 +173,7 @@ export function PurchaseForm({form, jobId, spentId, words, toChange}: PurchaseFo
     if (!edited) return bookOnce(input, write);
     const store = () =>
       askAboutIncome(db, edited.purchase, input, told =>
-        askAboutFollowing(db, edited, input, following => write(following, told)),
+        askAboutFollowing(db, edited, input, following => write(input, following, told)),
       );
     const counted = countedAsBefore(items ?? [], left, start.lines, materials);
     askAboutCount(countDoubts(db, {items: counted}, 'в закупке'), {

@@ -11,8 +11,7 @@ import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {deleteCashOp} from '#/ledger/money/cash';
-import {spentBefore} from '#/ledger/money/paid-before';
+import {bookedInstead, spentBefore} from '#/ledger/money/paid-before';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
@@ -21,7 +20,8 @@ import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {askAboutBought, purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {changesByPaper, countDoubts, takeForBooked, takePaper} from './taken-receipt';
 
-type Booking = (input: PurchaseInput, book: () => void) => void;
+type Book = (input: PurchaseInput) => void;
+type Booking = (input: PurchaseInput, book: Book) => void;
 
 interface Answer {
   write: Booking;
@@ -49,7 +49,7 @@ export function useBookOnce(jobId?: string, spentId?: string): Booking {
     route => router.replace(route),
   );
   const goOn: Booking = (input, book) => {
-    const {write, told}: Answer = answered.current ?? {write: (_, bookIt) => bookIt()};
+    const {write, told}: Answer = answered.current ?? {write: (booked, bookIt) => bookIt(booked)};
     const job = jobId ? getJob(db, jobId) : null;
     const source = job?.kind === 'receipt' ? 'в чеке' : 'вы сказали';
     const onPress = () => {
@@ -59,15 +59,16 @@ export function useBookOnce(jobId?: string, spentId?: string): Booking {
     const proceed = {text: 'Провести всё равно', onPress};
     askAboutCount(countDoubts(db, input, source, told), proceed);
   };
-  const ask = (before: BookedBefore, input: PurchaseInput, book: () => void) => {
+  const ask = (before: BookedBefore, input: PurchaseInput, book: Book) => {
     const {what, purchases} = before;
     const ids = purchases.map(({id}) => id);
     const answer = (write: Booking, told?: readonly string[]) => () => {
       answered.current = {write, told};
       goOn(input, book);
     };
-    const bookAgain = answer(({doc_date: date, object_id = null, items}, bookIt) => {
-      bookIt();
+    const bookAgain = answer((booked, bookIt) => {
+      const {doc_date: date, object_id = null, items} = booked;
+      bookIt(booked);
       const amount = totalToStore(items);
       attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
     });
@@ -112,23 +113,18 @@ export function useBookOnce(jobId?: string, spentId?: string): Booking {
           ],
     );
   };
-  const bookOrAsk = (input: PurchaseInput, book: () => void) =>
+  const bookOrAsk: Booking = (input, book) =>
     void attempt(() => {
       const job = jobId ? getJob(db, jobId) : null;
       // The second of two quick presses would find what the first has booked.
       const isOver = closing.isBegun() || job?.deleted_at;
-      if (isOver) return book();
+      if (isOver) return book(input);
       if (answered.current) return goOn(input, book);
       const before = input.items.length > 0 ? bookedBefore(db, input, job) : null;
       if (before) return ask(before, input, book);
       const spent = spentBefore(db, input, spentId);
       if (!spent) return goOn(input, book);
-      const answer = (text: string, settle: () => void) => {
-        const write: Booking = (_, bookIt) => {
-          bookIt();
-          // Only once the purchase stands.
-          if (closing.isBegun()) attempt(settle);
-        };
+      const answer = (text: string, write: Booking) => {
         const onPress = () => {
           answered.current = {write};
           goOn(input, book);
@@ -136,10 +132,16 @@ export function useBookOnce(jobId?: string, spentId?: string): Booking {
         return {text, onPress};
       };
       const {id, op_date: date, object_id, amount} = spent;
-      const again = answer('Провести ещё раз', () =>
-        acceptRepeated(db, {date, object_id, amount}, seedDeps),
+      const again = answer('Провести ещё раз', (booked, bookIt) => {
+        bookIt(booked);
+        // Only once the purchase stands.
+        if (closing.isBegun()) {
+          attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
+        }
+      });
+      const instead = answer('Провести вместо неё', (booked, bookIt) =>
+        bookIt(bookedInstead(booked, spent)),
       );
-      const instead = answer('Провести вместо неё', () => deleteCashOp(db, id, seedDeps));
       // What may be another customer's isn't to go by a hasty press.
       const isSure = id === spentId || !object_id || object_id === input.object_id;
       const [first, last] = isSure ? [instead, again] : [again, instead];

@@ -152,7 +152,7 @@ function Recognised({id, site, opened, busy, onStartOver, onAddPhoto}: Recognise
       // What it corrects stands in the books.
       if (takenLines(entry.lines).length === 0) return discard();
       const input = receiptInput(entry, opened.from, opened.result.total);
-      bookOnce(input, () => save(input));
+      bookOnce(input, save);
     });
 
   const discard = useSave(

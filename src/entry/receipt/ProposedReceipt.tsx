@@ -30,7 +30,7 @@ function Proposal({handoff, close}: ProposalProps<'receipt'>) {
   const askAndSave = (entry: ReceiptEntry) =>
     attempt(() => {
       const input = receiptInput(entry, 'voice');
-      bookOnce(input, () => save(input));
+      bookOnce(input, save);
     });
   return (
     <ReceiptForm

@@ -6,7 +6,7 @@ import {DomainError, forRow} from '#/db/domain-error';
 import type {Money} from '#/domain';
 import {amountOf, isAboutSame, isFuel, isTool, mapById, sumKopecks, totalQty} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
-import {createManualPurchase, enterExpenses} from '#/ledger/buying/purchases';
+import {createManualPurchase, enterPaidBeside} from '#/ledger/buying/purchases';
 import type {Job} from '#/ledger/jobs/jobs';
 import {confirmJob, discardJob, getJob, jobFiles, listJobs} from '#/ledger/jobs/jobs';
 import {lineAmountToStore} from '#/ledger/limits';
@@ -131,7 +131,7 @@ export function bookReceipt(
   from?: Job | null,
 ): void {
   if (input.items.length > 0) createManualPurchase(db, input, deps);
-  else enterExpenses(db, deps.now(), input.expenses, deps);
+  else enterPaidBeside(db, deps.now(), input, deps);
   if (input.source !== 'voice_llm') closeTold(db, input, from, deps);
 }
 

@@ -1,7 +1,7 @@
 import {and, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {atOneMoment, stamp} from '#/db/deps';
+import {atOneMoment, separateMoments, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
@@ -14,7 +14,7 @@ import {NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import type {CashInput} from '#/ledger/money/cash';
-import {createCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, enterInPlaceOf} from '#/ledger/money/cash';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {enterInPast} from '#/ledger/past/corrections';
 import {givenInstead} from '#/ledger/past/history';
@@ -60,6 +60,8 @@ export interface PurchaseInput {
   is_customer_supplied?: boolean | null;
   /** What its paper has beside material, as delivery: each is an operation of its own. */
   expenses?: readonly CashInput[];
+  /** The expense that it was told as, and what of its own takes the place of that. */
+  instead?: {id: string; expense?: CashInput};
   photo_uris?: readonly string[] | null;
   photo_uri?: string | null;
   no_document?: boolean | null;
@@ -129,7 +131,7 @@ export function createManualPurchase(
     const items = withNewCards(tx, input.items, deps);
     const id = enterPurchase(tx, {...input, items}, deps);
     closeBuyByPurchase(tx, id, deps, input.buy_item_id, items);
-    enterExpenses(tx, deps.now(), input.expenses, deps);
+    enterPaidBeside(tx, deps.now(), input, deps);
     return id;
   });
 }
@@ -149,6 +151,26 @@ export function paidWithPurchases(db: Database, day: string, days = 0): string[]
     .where(and(isNear, isNull(purchases.deleted_at)))
     .all()
     .flatMap(({madeAt}) => standing(db, 'cash', expensesOf(db, madeAt)));
+}
+
+/** All that a paper has beside material. */
+export function enterPaidBeside(
+  db: Database,
+  madeAt: string,
+  {expenses = [], instead}: Pick<PurchaseInput, 'expenses' | 'instead'>,
+  clock: ServiceDeps,
+): void {
+  const own = instead?.expense ? [instead.expense] : [];
+  // At one moment all of them would pass for what has become of the told one.
+  const next = separateMoments(clock);
+  db.transaction(tx => {
+    enterExpenses(tx, madeAt, expenses, next());
+    // It may have been corrected since, or be gone.
+    const [told] = instead ? standing(tx, 'cash', [instead.id]) : [];
+    if (!told) return enterExpenses(tx, madeAt, own, next());
+    if (own.length === 0) return deleteCashOp(tx, told, next());
+    enterInPlaceOf(tx, told, deps => enterExpenses(tx, madeAt, own, deps), next());
+  });
 }
 
 export function enterExpenses(

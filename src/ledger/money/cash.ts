@@ -111,22 +111,32 @@ function retireCashOp(tx: Database, opId: string, deps: ServiceDeps): void {
   deleteLive(tx, cashOps, eq(cashOps.id, opId), deps.now());
 }
 
-/** The new version is a record of its own; when it is refused, the old one stands. */
-export function updateCashOp(
+/**
+ * What `enter` makes takes the place of the operation, also on the bills that charge it; when it is refused, the old one
+ * stands.
+ */
+export function enterInPlaceOf<Made>(
+  db: Database,
+  opId: string,
+  enter: (deps: ServiceDeps) => Made,
+  clock: ServiceDeps,
+): Made {
+  return db.transaction(tx => {
+    // It is known by its time for what has become of the old one.
+    const deps = atOneMoment(clock);
+    retireCashOp(tx, opId, deps);
+    const made = enter(deps);
+    takeVersionsAlong(tx, 'cash', opId);
+    return made;
+  });
+}
+
+export const updateCashOp = (
   db: Database,
   opId: string,
   input: CashInput,
   clock: ServiceDeps,
-): string {
-  return db.transaction(tx => {
-    // The new version is known by its time for that of the old one.
-    const deps = atOneMoment(clock);
-    retireCashOp(tx, opId, deps);
-    const newId = createCashOp(tx, input, deps);
-    takeVersionsAlong(tx, 'cash', opId);
-    return newId;
-  });
-}
+): string => enterInPlaceOf(db, opId, deps => createCashOp(db, input, deps), clock);
 
 export function deleteCashOp(db: Database, opId: string, deps: ServiceDeps): void {
   db.transaction(tx => {

@@ -262,6 +262,28 @@ export function spentBefore(db: Database, receipt: PurchaseInput, spentId = ''):
   );
 }
 
+/**
+ * The receipt in the place of an expense that was told for it. A bill may charge that: so the one of its sum takes the
+ * place, or all that a paper without goods has, in one sum as told. What was told of goods just goes.
+ */
+export function bookedInstead(receipt: PurchaseInput, told: CashOp): PurchaseInput {
+  const {items, expenses = []} = receipt;
+  const ofSum = expenses.filter(({amount}) => isToldFor(told.amount, amount));
+  const [one = ofSum[0]] = ofSum.filter(({note}) => nameScore(note ?? '', told.note ?? '') > 0);
+  const own = one ? [one] : items.length === 0 ? expenses : [];
+  const others = expenses.filter(expense => !own.includes(expense));
+  const [first] = own;
+  if (!first) return {...receipt, instead: {id: told.id}};
+  const expense = {
+    ...first,
+    amount: sumKopecks(own.map(({amount}) => amount)),
+    note: own.map(({note}) => note).join(', '),
+    // What goes to the warehouse may have been delivered for a customer. A drill serves them all.
+    object_id: first.object_id ?? (first.category === 'tools' ? null : told.object_id),
+  };
+  return {...receipt, expenses: others, instead: {id: told.id, expense}};
+}
+
 /** What one crew was paid at one time, over however many of its objects and reports it was spread. */
 export function crewPayouts(db: Database) {
   const {id, batch_id, member_id: crew, brigade, pay_date: date, amount, created_at} = teamPayouts;

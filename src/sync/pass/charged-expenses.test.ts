@@ -1,6 +1,14 @@
 import {expect, test} from 'vitest';
 import {extraLine} from '#/domain';
-import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {
+  createCashOp,
+  deleteCashOp,
+  getCashOp,
+  listCashOps,
+  updateCashOp,
+} from '#/ledger/money/cash';
+import {bookedInstead, spentBefore} from '#/ledger/money/paid-before';
 import {changedReports} from '#/reports/lines/report-changes';
 import {saveSentReport} from '#/reports/sending/sent-reports';
 import {openSyncingBooks} from '../../../tests/sync/syncing-books';
@@ -32,3 +40,41 @@ test('a bill follows the expense that it charges on the other device, too', asyn
     expect(changedReports(books, site)).toMatchObject([{id: next, inReport: 400_00, now: 0}]);
   }
 });
+
+test.each([
+  ['as it was told', null],
+  ['though this one has corrected it meanwhile', 'доставка плитки, две ходки'],
+])(
+  'a bill goes on with the receipt that another device has put in the place of what it charges, %s',
+  async (_, note) => {
+    const {db, deps, site, sync, later, secondPhone} = await openSyncingBooks();
+    const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id: site} as const;
+    const told = createCashOp(db, {...op, note: 'доставка плитки', amount: 700_00}, deps);
+    later(60);
+    const period = {from: '2026-03-10', to: '2026-03-31'};
+    const lines = [extraLine('Доставка плитки', 'усл', 1, 700_00)];
+    saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+    const desk = await secondPhone();
+    for (const device of [{sync}, desk]) await device.sync();
+    later(60);
+    if (note) updateCashOp(db, told, {...getCashOp(db, told), note}, deps);
+    later(60);
+    const glue = {name: 'Клей', unit: 'кг', is_consumable: false} as const;
+    const receipt = {
+      ...{doc_date: '2026-03-10', object_id: site},
+      items: [{new_material: glue, qty: 25, price: 20_00}],
+      expenses: [
+        {...op, note: 'Подъём', amount: 300_00},
+        {...op, note: 'Доставка', amount: 700_00},
+      ],
+    };
+    const paper = bookedInstead(receipt, spentBefore(desk.db, receipt)!);
+    createManualPurchase(desk.db, paper, desk.deps);
+    for (const device of [desk, {sync}, desk, {sync}]) await device.sync();
+    for (const books of [db, desk.db]) {
+      const paid = listCashOps(books).filter(one => !one.purchase_id);
+      expect(paid.map(one => one.note)).toEqual([note ?? 'Доставка', 'Подъём']);
+      expect(changedReports(books, site)).toEqual([]);
+    }
+  },
+);

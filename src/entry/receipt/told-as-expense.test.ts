@@ -1,0 +1,87 @@
+import {expect, it} from 'vitest';
+import {capitalized, extraLine} from '#/domain';
+import {createCashOp, listCashOps} from '#/ledger/money/cash';
+import {bookedInstead, spentBefore} from '#/ledger/money/paid-before';
+import {unbilledExpenses} from '#/reports/lines/expenses';
+import {changedReports} from '#/reports/lines/report-changes';
+import {saveSentReport} from '#/reports/sending/sent-reports';
+import {MARCH, openReportBooks} from '../../../tests/books/report-books';
+import {bookReceipt, expenseOf} from './post-receipt';
+
+const DAY = '2026-03-10';
+const APRIL = {from: '2026-04-01', to: '2026-04-05'};
+
+/** An expense that was typed, and that the customer has been sent a bill for. */
+function openBilled(note: string, rubles: number) {
+  const books = openReportBooks();
+  const {db, deps, site} = books;
+  const op = {kind: 'out', category: 'other', op_date: DAY, object_id: site} as const;
+  const bill = (name: string, sum: number, period = MARCH) => {
+    const lines = [extraLine(capitalized(name), 'усл', 1, sum * 100)];
+    saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+  };
+  createCashOp(db, {...op, note, amount: rubles * 100}, deps);
+  bill(note, rubles);
+  deps.at('2026-04-06T09:00:00.000Z');
+  return {...books, bill, changed: () => changedReports(db, site).map(({now}) => now)};
+}
+
+interface Told {
+  note: string;
+  rubles: number;
+  /** What the paper has beside material. */
+  printed: [name: string, rubles: number][];
+  goods?: boolean;
+  toWarehouse?: boolean;
+  /** What then stands in the books, where that isn't just what is printed. */
+  paid?: string[];
+}
+
+it.each<[string, Told]>([
+  [
+    'a service alone',
+    {note: 'вывоз мусора', rubles: 1500, printed: [['Вывоз строительного мусора', 1500]]},
+  ],
+  [
+    'a service in several lines',
+    {
+      ...{note: 'вывоз мусора', rubles: 2000},
+      printed: [
+        ['Вывоз мусора на полигон', 1500],
+        ['Работа грузчиков', 500],
+      ],
+      paid: ['Вывоз мусора на полигон, Работа грузчиков 2000'],
+    },
+  ],
+  [
+    'goods and their delivery',
+    {note: 'доставка плитки', rubles: 700, goods: true, printed: [['Доставка', 700]]},
+  ],
+  [
+    'goods for the warehouse, with two services of one sum',
+    {
+      ...{note: 'подъём плитки', rubles: 700, goods: true, toWarehouse: true},
+      printed: [
+        ['Доставка', 700],
+        ['Подъём на этаж', 700],
+      ],
+    },
+  ],
+])('a bill goes on with the receipt of what it charges: %s', (_, told) => {
+  const {note, rubles, printed, goods, toWarehouse} = told;
+  const {paid = printed.map(one => one.join(' '))} = told;
+  const {db, deps, site, material, changed} = openBilled(note, rubles);
+  const object_id = toWarehouse ? null : site;
+  const receipt = {
+    ...{doc_date: DAY, object_id},
+    items: goods ? [{material_id: material(), qty: 1, price: 100_00}] : [],
+    expenses: printed.flatMap(([name, sum]) =>
+      expenseOf(name, sum * 100, {place: object_id, docDate: DAY}),
+    ),
+  };
+  bookReceipt(db, bookedInstead(receipt, spentBefore(db, receipt)!), deps);
+  const standing = listCashOps(db).filter(one => !one.purchase_id);
+  expect(standing.map(one => `${one.note} ${one.amount / 100}`).sort()).toEqual(paid.sort());
+  expect(changed()).toEqual([]);
+  expect(unbilledExpenses(db, site, APRIL, [])).toEqual([]);
+});
