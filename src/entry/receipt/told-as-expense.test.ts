@@ -1,7 +1,11 @@
 import {expect, it} from 'vitest';
 import {capitalized, extraLine} from '#/domain';
-import {createCashOp, listCashOps} from '#/ledger/money/cash';
+import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createCashOp, getCashOp, listCashOps, updateCashOp} from '#/ledger/money/cash';
 import {bookedInstead, spentBefore} from '#/ledger/money/paid-before';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {unbilledExpenses} from '#/reports/lines/expenses';
 import {changedReports} from '#/reports/lines/report-changes';
 import {saveSentReport} from '#/reports/sending/sent-reports';
@@ -84,4 +88,35 @@ it.each<[string, Told]>([
   expect(standing.map(one => `${one.note} ${one.amount / 100}`).sort()).toEqual(paid.sort());
   expect(changed()).toEqual([]);
   expect(unbilledExpenses(db, site, APRIL, [])).toEqual([]);
+});
+
+it('a bill follows what was paid beside a purchase that moves away and back, goes and is restored', () => {
+  const {db, deps, site, object, material, bill, changed} = openBilled('доставка плитки', 700);
+  const place = {place: site, docDate: DAY};
+  const items = [{material_id: material(), qty: 1, price: 100_00}];
+  const expenses = [expenseOf('Доставка', 700_00, place), expenseOf('Подъём', 300_00, place)];
+  const receipt = {doc_date: DAY, object_id: site, items, expenses: expenses.flat()};
+  const paper = bookedInstead(receipt, spentBefore(db, receipt)!);
+  const booked = createManualPurchase(db, paper, deps);
+  bill('Подъём', 300, APRIL);
+  const {id} = listCashOps(db).find(({note}) => note === 'Подъём')!;
+  updateCashOp(db, id, {...getCashOp(db, id), note: 'На пятый этаж'}, deps);
+  expect(changed()).toEqual([]);
+
+  const move = (purchase: string, object_id: string) =>
+    updatePurchase(db, purchase, {doc_date: DAY, items, object_id}, deps);
+  deps.at('2026-04-07T09:00:00.000Z');
+  const moved = move(booked, object('Гараж'));
+  expect(changed()).toEqual([0, 0]);
+  deps.at('2026-04-08T09:00:00.000Z');
+  const back = move(moved, site);
+  expect(changed()).toEqual([]);
+
+  deps.at('2026-04-09T09:00:00.000Z');
+  deletePurchase(db, back, deps);
+  expect(changed()).toEqual([0, 0]);
+  const deleted = listTrash(db, deps).find(({kind}) => kind === 'purchase')!;
+  deps.at('2026-04-10T09:00:00.000Z');
+  restoreFromTrash(db, deleted.id, deps);
+  expect(changed()).toEqual([]);
 });

@@ -3,7 +3,7 @@ import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
-import {atOneMoment} from '#/db/deps';
+import {atOneMoment, separateMoments} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {findLive} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
@@ -275,14 +275,14 @@ function takeExpensesAlong(
   tx: Database,
   {created_at, object_id}: Purchase,
   to: PlaceId | undefined,
-  clock: ServiceDeps,
+  next: () => ServiceDeps,
 ): void {
   const isHere = sql`${purchases.object_id} IS ${object_id}`;
   if (hasLive(tx, purchases, and(eq(purchases.created_at, created_at), isHere))) return;
   for (const id of standing(tx, 'cash', expensesOf(tx, created_at))) {
     const expense = getCashOp(tx, id);
     if (expense.category !== 'tools' && samePlace(expense.object_id, object_id)) {
-      updateCashOp(tx, id, {...expense, object_id: to}, clock);
+      updateCashOp(tx, id, {...expense, object_id: to}, next());
     }
   }
 }
@@ -321,7 +321,8 @@ function postInstead(
   for (const {old, input} of versions) {
     if (!samePlace(old.purchase.object_id, input.object_id)) leaveUsed(tx, changed, input, deps);
   }
-  for (const {old, input} of versions) takeExpensesAlong(tx, old.purchase, input.object_id, clock);
+  const next = separateMoments(clock);
+  for (const {old, input} of versions) takeExpensesAlong(tx, old.purchase, input.object_id, next);
   for (const {purchase} of olds) {
     takeVersionsAlong(tx, 'purchase', purchase.id);
     followInBuy(tx, purchase.id, newIds[0]!, deps);
