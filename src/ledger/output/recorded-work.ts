@@ -71,6 +71,8 @@ export interface Repeat extends Pick<NewWork, 'note'> {
   records: readonly string[];
   /** How much of each of those works and materials is entered again. */
   again: ReadonlyMap<string, Quantity>;
+  /** What those works cost there, where they are on this object. */
+  worth?: ReadonlyMap<string, Money>;
   /** It names no room, and may have what is entered for others. */
   hasOtherRooms: boolean;
   /** Names those works of which some is new, or the materials where no work is told again. */
@@ -343,6 +345,15 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
       ...withoutRoom(besides),
     ].join('\n\n'),
     again,
+    worth: new Map(
+      Array.from(
+        groupBy(
+          found.flatMap(record => record.items),
+          line => line.object_work_id,
+        ),
+        ([id, same]) => [id, sumKopecks(same.map(({amount}) => amount))],
+      ),
+    ),
     hasOtherRooms,
     growth: [...new Set(growth)],
     isLess:

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {dayInWords, formatRub, inLine, qtyWithUnit} from '#/domain';
+import {dayInWords, formatRub, inLine, isRounding, qtyWithUnit} from '#/domain';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {attempt} from '#/ui/errors/show-error';
@@ -53,13 +53,13 @@ export function CorrectionCard({
   changeWork,
   changeWriteoff,
 }: CorrectionProps) {
-  const {corrects, spoken = null} = line;
+  const {corrects, spoken = null, spokenSum = 0} = line;
   const {id, name, unit, price} = card ?? {id: '', name: line.said, unit: line.unit};
   const db = useWorkspaceDb();
   const {askOnChange, sheet} = useOldPriceQuestion(db);
   // Its record may be one that is just being deleted.
   const deleting = usePendingDelete();
-  const [{known, clear, site}] = useDbQuery(
+  const [{known, clear, site, booked = 0}] = useDbQuery(
     () => toldBefore(db, dictation, line),
     [db, dictation, line, deleting],
   );
@@ -128,8 +128,11 @@ export function CorrectionCard({
       ) : (
         <>
           <Warning text={doubt} />
-          {line.isTotal && known.length > 0 && (
+          {line.isTotal && known.length > 0 && Boolean(corrects?.was) && (
             <Muted>{`За все дни записано ${qtyWithUnit(corrects?.was ?? 0, unit)}, вы сказали всего ${said}.`}</Muted>
+          )}
+          {booked > 0 && !isRounding(booked - spokenSum) && (
+            <Muted>{`Всего записано на ${formatRub(booked)}, вы сказали ${formatRub(spokenSum)} за всё. Исправьте одну из записей, чтобы вышло столько.`}</Muted>
           )}
           {known.length > 0 ? (
             <Choice

@@ -173,7 +173,7 @@ export function FinishDictation({
       book: taken => post(said, taken),
       leaveOut: recorded => {
         const left = leaveOut(recorded);
-        if (hasUnbooked(left) || waiting > 0) return;
+        if (hasUnbooked(left) || openCorrections(db, [...left.items, ...left.writeoffs])[0]) return;
         // All that he told is in the books; only photos may be missing there.
         if (left.photos.length > 0) askToDiscard();
         else discard();

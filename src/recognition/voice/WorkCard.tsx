@@ -26,7 +26,7 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
-import {Warning} from '#/ui/kit/Text';
+import {Muted, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {readQty} from '#/ui/numbers/typed-numbers';
@@ -171,7 +171,12 @@ export const WorkCard = memo(function WorkCard({
 });
 
 function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
-  const {spoken, updatePrice, price} = line;
+  const {spoken, spokenSum, bookedSum, updatePrice, price} = line;
+  // The rest of a sum is no price for other work.
+  if (spokenSum && bookedSum) {
+    const [all, there] = [spokenSum, bookedSum].map(formatRub);
+    return <Muted>{`Вы сказали ${all} за всё, уже записано ${there}.`}</Muted>;
+  }
   if (!spoken || spoken === listed) return null;
   const isByList = updatePrice || price === kopecksToInput(listed);
   return (

@@ -1,14 +1,24 @@
 import type {Database} from '#/db/database';
 import {findRow} from '#/db/find-row';
 import {materials} from '#/db/schema/ledger';
-import type {Quantity} from '#/domain';
-import {inPassing, isNamedWrong, kopecksToInput, roundQty, siteMeant, totalQty} from '#/domain';
+import type {Money, Quantity} from '#/domain';
+import {
+  inPassing,
+  isNamedWrong,
+  kopecksToInput,
+  lineAmount,
+  nearestKopeck,
+  roundQty,
+  siteMeant,
+  sumKopecks,
+  totalQty,
+} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {waitingDays} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {BuildingObject} from '#/ledger/objects/objects';
-import {isOtherRoom} from '#/ledger/output/same-room';
+import {isOtherRoom, ofRoom} from '#/ledger/output/same-room';
 import {allSites, siteOfTelling, withShortNames} from '#/ledger/output/told-site';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -84,7 +94,13 @@ export function toldBefore(
   db: Database,
   dictation: Dictation,
   line: ToldLine,
-): {known: ToldBefore[]; clear?: ToldBefore; site: Dictation['object']} {
+): {
+  known: ToldBefore[];
+  clear?: ToldBefore;
+  site: Dictation['object'];
+  /** What is booked of the work that he names one sum for. */
+  booked?: Money;
+} {
   const {object, result, isCrewObject} = dictation;
   const {room: wrongRoom, day: wrongDay} = line.corrects ?? {};
   const isWrong = isMisplaced(dictation, line) && atWrongPlace(db, dictation, line);
@@ -111,13 +127,22 @@ export function toldBefore(
   const told = namesNothing(line)
     ? recorded.filter((one, at) => recorded.findIndex(({id}) => id === one.id) === at)
     : recorded;
+  const ofSum = line.spokenSum && cardOf(line) ? recorded : [];
+  const ofDay = line.isTotal ? [] : ofSum.filter(isOfDay);
+  const all = ofRoom(ofDay.length > 0 ? ofDay : ofSum, one => one.room, room);
+  const worthOf = ({qty, price}: ToldSoFar) => lineAmount(qty, price ?? 0);
+  const booked = sumKopecks(all.map(worthOf));
   const found = told.map(one => {
     const {qty, hasFigure} = rightQty(db, one, told, line, day);
-    const isPriced = namesPrice(line) && !line.spokenSum && !isCrewObject && one.beside === 0;
+    // What the others don't have of a sum for all of the work is for this one.
+    const rest = all.includes(one) ? (line.spokenSum ?? 0) - booked + worthOf(one) : 0;
+    const spoken = line.spokenSum ? nearestKopeck(rest / (qty || 1)) : line.spoken;
+    const isKnown = namesPrice(line) && (rest > 0 || !line.spokenSum);
+    const isPriced = isKnown && !isCrewObject && one.beside === 0;
     // «Вчера» says more than the object on which he stands this morning.
     const asSaid = (isInRoom(one) ? 1 : 0) + (isOfDay(one) ? 2 : 0);
     const likelihood = (hasFigure ? 3 : 0) + (isOnSite(one) ? ofSite : 0) + asSaid;
-    const price = isPriced ? line.spoken : one.price;
+    const price = isPriced ? spoken : one.price;
     const isNear = isLike(one) && (!day || isOfDay(one)) && !isOtherRoom(one.room, room);
     return {...one, is: {qty, price}, likelihood, isNear};
   });
@@ -128,8 +153,9 @@ export function toldBefore(
   const isClear =
     first &&
     (isOnSite(first) || (first.likelihood > 1 && !found.some(isLike))) &&
-    (line.isTotal || first.likelihood > (second?.likelihood ?? 0));
-  return {known: found.slice(0, MOST_OFFERED), clear: isClear ? first : undefined, site};
+    (line.isTotal || booked > 0 || first.likelihood > (second?.likelihood ?? 0));
+  const known = found.slice(0, MOST_OFFERED);
+  return {known, clear: isClear ? first : undefined, site, ...(booked > 0 && {booked})};
 }
 
 /** The object to which the record belongs, where it can't be chosen there before it is in work again. */

@@ -77,6 +77,8 @@ export interface VoiceWorkLine extends VoiceLine {
   spoken: Money | null;
   /** What he named instead for all of it. */
   spokenSum?: Money;
+  /** What the books have of that sum already: the rest is for what stands here. */
+  bookedSum?: Money;
   /** The quantity in his words, where it was counted anew. */
   asSaid?: string;
   /** The spoken price is to become the object's. */
@@ -347,8 +349,13 @@ export function changedWork(
 /** Lines that would go by the price list, though another price was said. */
 export function unheededPrices({items}: Pick<VoiceConfirmDraft, 'items'>): VoiceWorkLine[] {
   return included(items).filter(
-    ({spoken, price, listed, updatePrice}) =>
-      spoken !== null && !updatePrice && price === listed && kopecksToInput(spoken) !== listed,
+    ({spoken, price, listed, updatePrice, bookedSum}) =>
+      spoken !== null &&
+      // He was asked before the books were compared.
+      bookedSum === undefined &&
+      !updatePrice &&
+      price === listed &&
+      kopecksToInput(spoken) !== listed,
   );
 }
 

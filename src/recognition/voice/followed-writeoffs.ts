@@ -9,6 +9,7 @@ import {
   isAboutSame,
   mapById,
   roomKey,
+  roundMoney,
   roundQty,
   totalQty,
   unitsAgree,
@@ -33,6 +34,7 @@ import {changedLine, newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {countedUse, included, isByNorm, writtenOff} from './draft';
+import {atRestOfSum} from './told-for-all';
 
 const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
 
@@ -193,11 +195,12 @@ export function withWorks(
 export function withoutRecorded(
   db: Database,
   draft: VoiceConfirmDraft,
-  {note: room, is_further, records, again, hasOtherRooms}: Repeat,
+  {note: room, is_further, records, again, worth, hasOtherRooms}: Repeat,
 ): VoiceConfirmDraft {
   const isMeant = ({isFurther = false, room: told = draft.note}: VoiceWorkLine) =>
     isFurther === (is_further ?? isFurther) && (hasOtherRooms || roomKey(told) === roomKey(room));
-  const items = onlyNew(draft.items, again, line => (isMeant(line) ? line.work_match : null));
+  const left = onlyNew(draft.items, again, line => (isMeant(line) ? line.work_match : null));
+  const items = atRestOfSums(draft.items, left, {again, worth});
   const changed = withWorks(db, draft, items);
   const writeoffs = onlyNew(changed.writeoffs, again, line =>
     isByNorm(line) ? null : line.material_id,
@@ -215,6 +218,26 @@ export function withoutRecorded(
     return {...line, insteadOf, reason, qtyFor: undefined, told: undefined};
   });
   return {...changed, writeoffs: asTold, leftOut: [...(draft.leftOut ?? []), ...records]};
+}
+
+/** With the records that are to be put right for a sum that was told for all of a work. */
+function atRestOfSums(
+  told: readonly VoiceWorkLine[],
+  left: readonly VoiceWorkLine[],
+  {again, worth}: Pick<Repeat, 'again' | 'worth'>,
+): VoiceWorkLine[] {
+  const lines = [...left];
+  left.forEach((line, i) => {
+    const before = told[i]!;
+    const id = before.work_match ?? '';
+    const known = qtyOf(before) - (line.include ? qtyOf(line) : 0);
+    if (line === before || !worth?.has(id)) return;
+    const booked = roundMoney((worth.get(id)! * known) / again.get(id)!);
+    const {line: rest, correction} = atRestOfSum(before, line, booked);
+    lines[i] = rest;
+    if (correction) lines.push({...correction, key: newLineKey(lines)});
+  });
+  return lines;
 }
 
 /** The recorded material that he has used this for. Much less of another cable came on top of it. */

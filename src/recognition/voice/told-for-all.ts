@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Money, Quantity} from '#/domain';
-import {kopecksToInput, MOST_TIMES, nearestKopeck} from '#/domain';
+import {isRounding, kopecks, kopecksToInput, MOST_TIMES, nearestKopeck} from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -22,13 +22,33 @@ export const sumTold = ({
 
 /** What one of it costs at another volume. */
 export function atToldSum(
-  {spoken, spokenSum, price}: VoiceWorkLine,
+  {spoken, spokenSum, bookedSum = 0, price}: VoiceWorkLine,
   volume = '',
 ): Partial<VoiceWorkLine> {
   const qty = readQty(volume).value ?? 0;
   if (!spokenSum || qty <= 0) return {};
-  const now = nearestKopeck(spokenSum / qty);
+  const now = nearestKopeck(Math.max(0, spokenSum - bookedSum) / qty);
   return {spoken: now, ...(price === kopecksToInput(spoken ?? 0) && {price: kopecksToInput(now)})};
+}
+
+/**
+ * What is `left` of a line whose work the books have in part, for `booked`: that comes off the sum that was told for all
+ * of it. Where more is booked, or nothing is new, a record is to be put right.
+ */
+export function atRestOfSum(
+  told: VoiceWorkLine,
+  left: VoiceWorkLine,
+  booked: Money,
+): {line: VoiceWorkLine; correction?: Omit<VoiceWorkLine, 'key'>} {
+  const {spokenSum, spoken, price, bookedSum: before = 0} = told;
+  if (!spokenSum || booked === 0) return {line: left};
+  const bookedSum = kopecks(before + booked);
+  const priced = {bookedSum, updatePrice: false, ...atToldSum({...told, bookedSum}, left.qty)};
+  const line = left.include ? {...left, ...priced} : left;
+  const isWrong = left.include ? bookedSum > spokenSum : !isRounding(bookedSum - spokenSum);
+  if (!isWrong || price !== kopecksToInput(spoken ?? 0)) return {line};
+  const correction = {...told, include: false, updatePrice: false, qty: '', corrects: {}};
+  return {line, correction};
 }
 
 /** The recorded works that were booked at a sum that was told for all of them, as «шесть тысяч за всё». */

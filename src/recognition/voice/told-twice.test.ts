@@ -1,5 +1,6 @@
 import {changedLine} from '#/ui/kit/line-key';
 import {expect, test} from 'vitest';
+import {kopecksToInput, sumKopecks} from '#/domain';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs} from '#/ledger/jobs/jobs';
 import {workTypes} from '#/ledger/output/norm-material';
@@ -13,10 +14,10 @@ import {listMaterials} from '#/ledger/stock/materials';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {isToldAgain, lineDoubts, postDictation, previewWriteoffs, saidWork} from './booking';
-import {toldBefore} from './corrections';
+import {openCorrections, toldBefore} from './corrections';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceWriteoffLine} from './draft';
-import {changedWork, chosenWork, hasUnbooked, included} from './draft';
+import {changedWork, chosenWork, hasUnbooked, included, pricedAs, unheededPrices} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 import {toldBesides} from './parts';
@@ -755,3 +756,67 @@ test.each([false, true])(
     expect(again()).toEqual([]);
   },
 );
+
+/** Seven and eight sockets are booked at 300 ₽, and then all that there are get one sum, which he takes. */
+function toldForAll(qty: number, amount: number) {
+  const books = openToldDays();
+  const {db, socket, dictate, asked, book} = books;
+  book(dictate('2026-03-01T17:00:00.000Z', [[socket, 7]], [])());
+  book(dictate('2026-03-03T17:00:00.000Z', [[socket, 8]], [])());
+  const told: Told = [[socket, qty, {is_total: true, amount}]];
+  const day = dictate('2026-03-09T17:00:00.000Z', told, [])();
+  const items = day.start.items.map(line => ({...line, ...pricedAs(line, line.listed!, true)}));
+  const said = {...day.start, items};
+  return {...books, day, left: withoutRecorded(db, said, asked(day, said)!)};
+}
+
+test.each([
+  ['more than its price', 10_000_00, 10_000_00],
+  ['less than its price', 5000_00, 5000_00],
+  ['less than what is booked', 4000_00, 4500_00],
+])('a sum for all of a work that comes to %s is what all of it costs', (_, amount, total) => {
+  const {db, day, left, book} = toldForAll(20, amount);
+  const [line] = left.items;
+  expect(line).toMatchObject({qty: '5', updatePrice: false});
+  expect(unheededPrices(left)).toEqual([]);
+  // Only a record can give back what is booked beyond it.
+  expect(openCorrections(db, left.items)).toHaveLength(amount < total ? 1 : 0);
+  book(day, left);
+  expect(sumKopecks(listOutputs(db).map(one => one.total))).toBe(total);
+  // Another volume leaves the sum.
+  expect(changedWork(left.items, line!.key, {qty: '10'})[0]!.price).toBe(
+    kopecksToInput((total - 4500_00) / 10),
+  );
+});
+
+test('a sum for all of a work that is booked already is put right in its last record', () => {
+  const {db, day, left} = toldForAll(15, 6000_00);
+  expect(hasUnbooked(left)).toBe(false);
+  const [line] = openCorrections(db, left.items);
+  const {clear, booked} = toldBefore(db, day, line!);
+  expect([clear!.day, clear!.is, booked]).toEqual([
+    '2026-03-03',
+    {qty: 8, price: (6000_00 - 2100_00) / 8},
+    4500_00,
+  ]);
+  expect(openCorrections(db, toldForAll(15, 4500_00).left.items)).toEqual([]);
+});
+
+test('a sum that he tells afterwards for all of a work in a room leaves out the other rooms', () => {
+  const {db, socket, dictate, book} = openToldDays();
+  const rooms: [string, number, string][] = [
+    ['2026-03-01', 7, 'Кухня'],
+    ['2026-03-03', 8, 'Кухня'],
+    ['2026-03-04', 5, 'Зал'],
+  ];
+  for (const [day, qty, room] of rooms) {
+    book(dictate(`${day}T17:00:00.000Z`, [[socket, qty]], [], {room})());
+  }
+  const told: Told = [[socket, 0, {is_correction: true, amount: 6100_00}]];
+  const day = dictate('2026-03-09T17:00:00.000Z', told, [], {room: 'Кухня'})();
+  const {clear, known} = toldBefore(db, day, day.start.items[0]!);
+  expect(clear!.is).toEqual({qty: 8, price: 500_00});
+  expect(known.map(({is}) => is.price)).toEqual(
+    [500_00, (6100_00 - 2400_00) / 7, 300_00].map(Math.round),
+  );
+});
