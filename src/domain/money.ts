@@ -38,12 +38,23 @@ export function lineAmount(qty: number, price: Money): Money {
 export const amountOf = (lines: readonly {qty: number; price: Money}[]): Money =>
   sumKopecks(lines.map(({qty, price}) => lineAmount(qty, price)));
 
+interface BoughtLine {
+  material_id?: string | null;
+  /** What has no card yet. */
+  new_material?: object | null;
+  qty: number;
+  price: Money;
+}
+
 /** A printed line whose sum no price makes is booked as two, a kopeck apart: here it is one again. */
-export function asPrinted<Line extends {material_id?: string | null; qty: number; price: Money}>(
-  lines: readonly Line[],
-): Line[] {
-  const beside = ({material_id, price}: Line, by: Money) =>
-    lines.find(other => other.material_id === material_id && other.price === price + by);
+export function asPrinted<Line extends BoughtLine>(lines: readonly Line[]): Line[] {
+  const beside = ({material_id, new_material, price}: Line, by: Money) =>
+    lines.find(
+      other =>
+        other.material_id === material_id &&
+        other.new_material === new_material &&
+        other.price === price + by,
+    );
   return lines
     .filter(line => !beside(line, 1))
     .map(line => ({...line, qty: line.qty + (beside(line, -1)?.qty ?? 0)}));

@@ -5,6 +5,7 @@ import {findRow} from '#/db/find-row';
 import {cashOps} from '#/db/schema/ledger';
 import {
   amountOf,
+  asPrinted,
   countsAs,
   isFarOff,
   formatQty,
@@ -247,7 +248,7 @@ export function countDoubts(
   toldIds: readonly string[] = [],
 ): string[] {
   const told = toldIds.flatMap(id => getPurchaseForEdit(db, id)?.items ?? []);
-  return asTold(db, items, told).flatMap(line => {
+  return asPrinted(asTold(db, items, told)).flatMap(line => {
     const {name, unit: counted} = cardOf(db, line);
     const {written_unit: written} = line;
     const qty = formatQty(line.qty);

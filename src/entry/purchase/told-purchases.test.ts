@@ -585,3 +585,19 @@ test.each([
     ]);
   },
 );
+
+test.each([true, false])(
+  'sacks that the sum books at two prices are asked about as one: new %s',
+  isNew => {
+    const {db, material} = openBooks();
+    const [card, paint] = ['Шпаклёвка', 'Краска'].map(name => {
+      return {name, unit: 'кг', is_consumable: false};
+    });
+    const known = isNew ? {new_material: card!} : {material_id: material(card)};
+    const other = {new_material: paint!, qty: 1, price: 483_35, written_unit: 'кг'};
+    const items = makingSum([{...known, qty: 6, price: 483_33, written_unit: 'мешок'}], 2900_00);
+    expect(items).toHaveLength(2);
+    const doubts = countDoubts(db, {items: [...items, other]}, 'вы сказали');
+    expect(doubts).toEqual([expect.stringMatching(/^«Шпаклёвка», 6 кг: вы сказали «мешок»/)]);
+  },
+);

@@ -22,6 +22,9 @@ test.each<[string, unit: string, before: number[], entered: number, most: number
   const text = `«Затирка»: ${qty} ${unit}, а больше ${most} ${unit} за раз ещё не покупали.`;
   expect(doubts).toEqual(most ? [text] : []);
   expect(amountDoubts(db, {items, is_customer_supplied: true})).toEqual([]);
+  // A sum that no price makes is booked at two.
+  const parts = [0, 1].map(more => ({...items[0]!, qty: qty / 2, price: 160_00 + more}));
+  expect(amountDoubts(db, {items: parts})).toHaveLength(doubts.length);
 
   const id = buy(grout, qty, 160_00);
   buy(grout, 2, 160_00);

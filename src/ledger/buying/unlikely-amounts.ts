@@ -4,7 +4,15 @@ import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
 import {materials, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import type {AuditData, Money, Quantity} from '#/domain';
-import {countsAs, formatRub, mapById, MOST_BOUGHT, nearestKopeck, qtyWithUnit} from '#/domain';
+import {
+  asPrinted,
+  countsAs,
+  formatRub,
+  mapById,
+  MOST_BOUGHT,
+  nearestKopeck,
+  qtyWithUnit,
+} from '#/domain';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {PurchaseInput, PurchaseLine} from './purchases';
 
@@ -81,7 +89,7 @@ export function amountDoubts(
   const known = mapById(boughtByMaterial(db, ids));
   const isNew = ({material_id}: PurchaseLine) => !known.has(material_id ?? '');
   const dearest = items.some(isNew) ? dearestLine(db) : Infinity;
-  return items.flatMap(line => {
+  return asPrinted(items).flatMap(line => {
     const {material_id, new_material, qty, price} = line;
     const card = known.get(material_id ?? '');
     if (card) return doubtOf(card, qty, card.bought);
