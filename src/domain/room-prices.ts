@@ -180,6 +180,10 @@ const worksBeside = (price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom
       isForRoomOf(price, line),
   );
 
+/** The works that «Вся плитка» may be the price of; none for what is a work itself. */
+export const worksInSum = (line: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] =>
+  isSumForAll(line) ? worksBeside(line, bill) : [];
+
 /** One sum, which comes to more than all works beside it, also where only half of it is billed. */
 function isMainSum(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
   const isSum = (line.kind === 'work' && line.qty_billed <= 1) || isAgreedSum(line);

@@ -19,6 +19,7 @@ import {
   removeObjectWork,
   setObjectWorkPrice,
 } from '#/ledger/prices/object-price-list';
+import {isForNextObjects} from '#/ledger/prices/typed-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {isInUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -192,6 +193,23 @@ describe('opening', () => {
       .where(eq(llmJobs.id, id))
       .run();
     expect(open().start.items[0]).toMatchObject({spoken});
+  });
+
+  it.each([
+    ['за всю плитку в ванной тридцать пять тысяч', 'компл', 'Плиточные работы полностью', false],
+    ['плитка, тридцать пять тысяч', 'компл', 'Плиточные работы', true],
+    ['за всю плитку по тысяче', 'м²', 'Плиточные работы', true],
+  ])('adds a work that has one price «%s» in %s as «%s»', (transcript, unit, name, alsoDefault) => {
+    const {db, id, result, open} = dictated();
+    const one = {work_name: 'Плиточные работы', work_match: null, spoken_price: null};
+    const items = result.items.map(item => ({...item, ...one, unit, qty: 1, amount: 35_000_00}));
+    db.update(llmJobs)
+      .set({result_json: JSON.stringify({...result, transcript, items})})
+      .where(eq(llmJobs.id, id))
+      .run();
+    const typed = workToAdd(open().start.items[0]!, false);
+    expect(typed).toMatchObject({name, price: '35000'});
+    expect(isForNextObjects(typed)).toBe(alsoDefault);
   });
 
   it('takes a price for several works as that of none', () => {

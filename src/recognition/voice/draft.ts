@@ -26,7 +26,7 @@ import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
 import {changedLine} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
-import {atToldSum, isForAll, sumTold} from './told-for-all';
+import {atToldSum, isForAll, nameToldFor, sumTold} from './told-for-all';
 
 export interface VoiceLine {
   /** Its place among the recognised lines. */
@@ -248,7 +248,7 @@ export function recognisedDraft(
       ...(item.is_total && {isTotal: true}),
       ...(item.room && (corrects || item.room !== result.room) && {room: item.room}),
       work_match,
-      said: item.work_name,
+      said: work_match ? item.work_name : nameToldFor({...item, qty, unit}, result.transcript),
       unit,
       qty: qtyToInput(roundQty(qty)),
       price: kopecksToInput(work?.price ?? item.price),

@@ -1,6 +1,15 @@
 import type {Database} from '#/db/database';
 import type {Money, Quantity} from '#/domain';
-import {isRounding, kopecks, kopecksToInput, MOST_TIMES, nearestKopeck} from '#/domain';
+import {
+  isCalledForAll,
+  isRounding,
+  kopecks,
+  kopecksToInput,
+  MOST_TIMES,
+  nearestKopeck,
+  normalizeUnit,
+} from '#/domain';
+import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -19,6 +28,20 @@ export const sumTold = ({
   amount,
 }: Record<'qty' | 'price' | 'amount', number>): Money | null =>
   amount > 0 && Math.abs(amount - qty * price) >= 1_00 ? amount : null;
+
+const FOR_ALL_OF_IT = /(?<!\p{L})за (?:вс[юеё]|весь)(?!\p{L})/iu;
+
+/**
+ * The name of new work. One price «за всю плитку» is called so for the customer and the bills, too: else they charge what
+ * it includes beside it, and the next customer's price list begins with it.
+ */
+export const nameToldFor = (
+  {work_name, qty, unit}: Pick<VoiceOutputResult['items'][number], 'work_name' | 'qty' | 'unit'>,
+  transcript: string,
+): string => {
+  const isSum = qty === 1 && normalizeUnit(unit) === 'компл' && FOR_ALL_OF_IT.test(transcript);
+  return isSum && !isCalledForAll(work_name) ? `${work_name} полностью` : work_name;
+};
 
 /** What one of it costs at another volume. */
 export function atToldSum(

@@ -10,8 +10,10 @@ import {
   alikeMaterials,
   bookDay,
   countsAs,
+  customerZone,
   dayFrom,
   daysSince,
+  factLines,
   formatRub,
   groupBy,
   isWeighed,
@@ -22,6 +24,7 @@ import {
   sumKopecks,
   totalQty,
   unitsAgree,
+  worksInSum,
 } from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
@@ -287,6 +290,9 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   const stock = warehouseStock(db).filter(({own}) => own > 0);
   const taken = spent.filter(one => one.qty > one.customer_qty);
   const had = [...boughtForStock(db, period), ...taken.map(one => ({...one, typed: null}))];
+  const inItsRoom = (work: (typeof worked)[number]) =>
+    factLines([{...work, zone: customerZone(work.zone)}])[0]!;
+  const recorded = worked.map(inItsRoom);
   const silently = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const used = alikeMaterials(name, spent);
     // What was written off later may have been used up by all the work till then, but sockets go with that of their day
@@ -318,7 +324,12 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
         countsAs(unit, work.unit) &&
         lately.some(one => one.source_id === material_id && isHadFor(db, work, one));
       const lines = alike.filter(line => isWeighed(line.unit) || isHis(line));
-      const isAsked = work.date >= period.from && lines.length > 0 && !saidItWasOthers(db, work);
+      // The metres that a sum is the price of take the material.
+      const isPrice = worksInSum(inItsRoom(work), recorded).some(
+        ({name}) => alikeMaterials(name, lines).length > 0,
+      );
+      const isDue = work.date >= period.from && lines.length > 0 && !isPrice;
+      const isAsked = isDue && !saidItWasOthers(db, work);
       return isAsked ? {...work, lines} : [];
     });
   });
