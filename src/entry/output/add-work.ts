@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Money} from '#/domain';
 import {formatRub, pricePerUnit} from '#/domain';
 import type {Ask} from '#/ledger/prices/new-work';
-import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
+import {addDoneWorkGuarded} from '#/ledger/prices/new-work';
 import type {NewWork, PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {worksByName} from '#/ledger/prices/works-by-name';
@@ -20,18 +20,15 @@ export async function addTypedWork(
   const own = listObjectPrice(db, objectId);
   const workTypeId = worksByName(db, objectId).named(work);
   const same = own.find(({work_type_id}) => work_type_id === workTypeId);
-  const line = same
-    ? same.object_work_id
-    : await addObjectWorkGuarded(ask, db, objectId, work, deps, onError);
-  // What he has recognised as a work that is there has taken the typed price.
+  const line =
+    same?.object_work_id ?? (await addDoneWorkGuarded(ask, db, objectId, work, deps, onError));
   const listed = own.find(({object_work_id}) => object_work_id === line);
   if (!line || !listed || listed.price === work.price) return line;
   const answer = await askWhichPrice(ask, listed, work.price);
+  if (answer === 'cancel') return null;
   try {
-    const right = answer === 'typed' ? work.price : listed.price;
-    const stands = same ? listed.price : work.price;
-    if (right !== stands) setObjectWorkPrice(db, line, right, deps);
-    return answer === 'cancel' ? null : line;
+    if (answer === 'typed') setObjectWorkPrice(db, line, work.price, deps);
+    return line;
   } catch (error) {
     onError(error);
     return null;

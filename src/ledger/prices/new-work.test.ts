@@ -2,7 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import type {WorkUnit} from '#/domain';
 import {openBooks} from '../../../tests/books/books';
 import type {Ask, DialogAnswer} from './new-work';
-import {addObjectWorkGuarded} from './new-work';
+import {addDoneWorkGuarded, addObjectWorkGuarded} from './new-work';
 import type {NewWork} from './object-price-list';
 import {addObjectWork, listObjectPrice, removeObjectWork} from './object-price-list';
 import {createWorkType, listWorkTypes} from './work-types';
@@ -110,6 +110,15 @@ describe('a work that the object had, or that the default price list has', () =>
     expect(prices()).toEqual(expected);
     expect(listWorkTypes(db)).toHaveLength(works);
   });
+});
+
+test('a work of the object that is recognised in what was done keeps its price', async () => {
+  const {db, deps, site, work, put, prices} = openPriceList();
+  const pipe = put(work('Труба', 300_00, 'м'));
+  const recognise: Ask = (_, __, [take]) => take!.onPress();
+  const done = work('Труба 25 мм', 500_00, 'м');
+  expect(await addDoneWorkGuarded(recognise, db, site, done, deps)).toBe(pipe);
+  expect(prices()).toEqual([['Труба', 'м', 300_00]]);
 });
 
 test.each([

@@ -3,7 +3,12 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Money, WorkMatch, WorkRef} from '#/domain';
 import {formatRub, likelyPrice, matchWork, pricePerUnit} from '#/domain';
 import type {NewWork} from './object-price-list';
-import {addKnownWorkToObject, addObjectWork, listObjectPrice} from './object-price-list';
+import {
+  addKnownWorkToObject,
+  addObjectWork,
+  ensureObjectWork,
+  listObjectPrice,
+} from './object-price-list';
 import {nameableWorks} from './works-by-name';
 
 export type NewWorkAnswer = 'new' | 'take' | 'cancel';
@@ -20,10 +25,7 @@ export type Ask = (title: string, message: string, answers: DialogAnswer[]) => v
 export const checkNewWork = (refs: readonly WorkRef[], name: string, unit: string): WorkMatch =>
   matchWork({name, unit}, refs);
 
-/**
- * Asks whether the new work is the one it matched, which then gets the typed price. `blockSame`: the same work can't
- * be taken.
- */
+/** Asks whether the new work is the one it matched. `blockSame`: the same work can't be taken. */
 export function askNewWork(
   ask: Ask,
   match: WorkMatch,
@@ -69,6 +71,7 @@ export async function addObjectWorkGuarded(
   work: NewWork,
   deps: ServiceDeps,
   onError: (error: unknown) => void = rethrow,
+  putKnown = addKnownWorkToObject,
 ): Promise<string | null> {
   const {name, unit, price} = work;
   const match = checkNewWork(nameableWorks(db, objectId), name, unit);
@@ -80,13 +83,19 @@ export async function addObjectWorkGuarded(
   if (answer === 'cancel') return null;
   try {
     return answer === 'take' && match.kind !== 'none'
-      ? addKnownWorkToObject(db, objectId, match.ref.id, price, deps)
+      ? putKnown(db, objectId, match.ref.id, price, deps)
       : addObjectWork(db, objectId, work, deps);
   } catch (error) {
     onError(error);
     return null;
   }
 }
+
+/** The same for work that was done: «двадцать пятой по пятьсот» is no new price for all other pipe on the object. */
+export const addDoneWorkGuarded = (
+  ...[ask, db, objectId, work, deps, onError]: Parameters<typeof addObjectWorkGuarded>
+): Promise<string | null> =>
+  addObjectWorkGuarded(ask, db, objectId, work, deps, onError, ensureObjectWork);
 
 export function rethrow(error: unknown): never {
   throw error;

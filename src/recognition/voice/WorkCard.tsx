@@ -11,12 +11,11 @@ import {
   pricePerUnit,
 } from '#/domain';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
-import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
+import {addDoneWorkGuarded} from '#/ledger/prices/new-work';
 import {
   addKnownWorkToObject,
-  listObjectPrice,
   missingObjectWorks,
-  setObjectWorkPrice,
+  objectWorksByIds,
 } from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {cardMeant} from '#/recognition/matching';
@@ -34,7 +33,6 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
 import {OfferedPrice} from '#/widgets/prices/OfferedPrice';
-import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Dictation} from './dictation';
 import type {PricedWork} from './what-is-meant';
 import type {ChangeLine, VoiceWorkLine} from './draft';
@@ -42,7 +40,7 @@ import {chosenWork, pricedAs, spokenText, unitToAdd, workToAdd} from './draft';
 import {VoiceWorkPicker} from './VoiceWorkPicker';
 
 /** How a work gets into an object's price list, after any questions to the user. */
-export type AddWorkGuarded = typeof addObjectWorkGuarded;
+export type AddWorkGuarded = typeof addDoneWorkGuarded;
 
 type WorkCardProps = {
   line: VoiceWorkLine;
@@ -81,8 +79,6 @@ export const WorkCard = memo(function WorkCard({
   proposeWork,
 }: WorkCardProps) {
   const db = useWorkspaceDb();
-  // It outlives the form that adds a work.
-  const {askAfter, sheet} = useOldPriceQuestion(db);
   const work = works.find(({id}) => id === line.work_match);
   const isMissing = work === undefined && !isCrewObject;
   // Added to the default price list after the object had been made.
@@ -132,7 +128,6 @@ export const WorkCard = memo(function WorkCard({
               onOpen={() => (same ? attempt(() => choose(same.id)) : change({adding: true}))}
               onAdded={onWorkAdded}
               propose={isCrewObject ? proposeWork : null}
-              askAfter={askAfter}
             />
           )}
           <Warning text={unit} />
@@ -165,7 +160,6 @@ export const WorkCard = memo(function WorkCard({
           )}
         </>
       )}
-      {sheet}
     </WarnCard>
   );
 });
@@ -196,30 +190,20 @@ type AddWorkProps = LineProps & {
   onAdded: () => void;
   /** On an owner's object a crew member can only propose a work. */
   propose: AddWorkGuarded | null;
-  askAfter: ReturnType<typeof useOldPriceQuestion>['askAfter'];
 };
 
-function AddWork({line, change, objectId, onOpen, onAdded, propose, askAfter}: AddWorkProps) {
+function AddWork({line, change, objectId, onOpen, onAdded, propose}: AddWorkProps) {
   const db = useWorkspaceDb();
   const {said, spoken} = line;
   const unit = unitToAdd(line);
   const typed = line.newWork ?? workToAdd(line, propose !== null);
   const add = async (work: NewWork) => {
-    const guarded = propose ?? addObjectWorkGuarded;
-    const own = propose ? [] : listObjectPrice(db, objectId);
-    const listed = new Map(own.map(({object_work_id: id, price}) => [id, price]));
-    const id = await askAfter(objectId, async () => {
-      const taken = await guarded(appAlert, db, objectId, work, seedDeps, showError);
-      // «Двадцать пятой по пятьсот» is no new price for all other pipe.
-      if (taken !== null && listed.has(taken)) {
-        setObjectWorkPrice(db, taken, listed.get(taken)!, seedDeps);
-      }
-      return taken;
-    });
+    const addGuarded = propose ?? addDoneWorkGuarded;
+    const id = await addGuarded(appAlert, db, objectId, work, seedDeps, showError);
     if (id === null) return;
     onAdded();
-    const chosen = chosenWork(line, {id, price: listed.get(id) ?? work.price});
-    change({...chosen, price: kopecksToInput(work.price)});
+    const {price} = propose ? work : objectWorksByIds(db, [id])[0]!;
+    change({...chosenWork(line, {id, price}), price: kopecksToInput(work.price)});
   };
   if (propose && !memberProposalsEnabled(db)) return null;
   if (!line.adding) {
