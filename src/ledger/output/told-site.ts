@@ -65,10 +65,12 @@ export const wasCalledSo = (db: Database, said: Said, {id}: {id: string}): boole
 /** Ольга is called Оля, too, once he has told of «Оля (Ольга)»: «не Оля дала, а Игорь» has only that name of hers. */
 export function withShortNames<Place extends Site>(db: Database, sites: readonly Place[]): Place[] {
   const {kind, result_json} = llmJobs;
+  // Most answers have brackets, and few of them a name there.
+  const isNamed = sql`${result_json} GLOB '* ([^a-zа-яё0-9]*'`;
   const told = db
     .select({answer: result_json})
     .from(llmJobs)
-    .where(and(like(kind, 'voice%'), sql`instr(${result_json}, ' (') > 0`))
+    .where(and(like(kind, 'voice%'), isNamed))
     .all();
   const names = new Set(
     told.flatMap(({answer}) => answer!.match(/\p{Lu}\p{L}+ \(\p{Lu}[\p{L} ]+\)/gu) ?? []),
