@@ -63,7 +63,8 @@ const PERHAPS_THERE =
 export const elsewhere = (db: Database, place: PlaceId, ...lacking: Named[]): string | null =>
   elsewhereWith(db, place, lacking).found;
 
-const BROUGHT_TOO = 'внесите приходом с отметкой «Материал заказчика»';
+const PERHAPS_BROUGHT =
+  'Раньше его привозил заказчик: если привёз ещё, внесите приходом с отметкой «Материал заказчика», а если купили вы, внесите чек';
 
 /** The same with the material that it speaks of, where that is dealt with on its card. */
 export function elsewhereWith(
@@ -72,7 +73,7 @@ export function elsewhereWith(
   lacking: readonly Named[],
 ): {found: string | null; material?: Named} {
   const first = firstFound(lacking, material => foundElsewhere(db, place, material));
-  if (first) return first.found.includes(BROUGHT_TOO) ? {found: first.found} : first;
+  if (first) return first.advice === PERHAPS_BROUGHT ? {found: first.found} : first;
   if (!hasOtherDevice(db)) return {found: null};
   // Once it lies on the object, the write-off takes it from there, whichever device has entered that.
   const then = isBrigadeObject(db, place) ? '' : ', а там переместите материал на объект';
@@ -85,8 +86,9 @@ export function firstFound<Lacking extends Pick<Named, 'name'>>(
   find: (material: Lacking) => string | null,
 ) {
   for (const material of materials) {
-    const found = find(material);
-    if (found) return {material, found: materials.length > 1 ? saidOf(material, found) : found};
+    const advice = find(material);
+    if (!advice) continue;
+    return {material, advice, found: materials.length > 1 ? saidOf(material, advice) : advice};
   }
   return null;
 }
@@ -319,7 +321,7 @@ function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): string | 
   const his = db.select({id: purchases.id}).from(purchases).where(isHis);
   const isBrought = and(eq(purchaseItems.material_id, id), inArray(purchaseItems.purchase_id, his));
   return boughtAmong(db, [id]).size === 0 && hasLive(db, purchaseItems, isBrought)
-    ? `Раньше его привозил заказчик: если привёз ещё, ${BROUGHT_TOO}, а если купили вы, внесите чек`
+    ? PERHAPS_BROUGHT
     : null;
 }
 
