@@ -179,7 +179,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     const taken = linesTakenOut(lines);
     const isInRooms = listedRoom(lines) !== undefined && taken.some(isUsedByWork);
     const used = isInRooms ? usedMaterial(db, objectId, bill) : [];
-    return {bill, lines, taken, waiting: inWaitingRooms(taken, lines, used, all), used};
+    return {bill, lines, taken, waiting: inWaitingRooms(taken, {lines, charged: all}, used), used};
   });
   const prices = stored.map(({bill, lines}) => ({ownLines: pricesForMore(lines), chargedIn: bill}));
   type Bill = (typeof bills)[number];
@@ -236,7 +236,11 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
   const isOpen = (line: ReportLine) => open.has(placeKey(line));
   const now = leftBy(({bill, lines, taken, waiting, used}) =>
     waiting.some(isOpen)
-      ? inWaitingRooms(linesTakenOut(linesOfRecords(db, bill.id), taken), lines, used, all)
+      ? inWaitingRooms(
+          linesTakenOut(linesOfRecords(db, bill.id), taken),
+          {lines, charged: all},
+          used,
+        )
       : waiting,
   );
   return {then, now, all};

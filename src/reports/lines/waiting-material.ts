@@ -67,9 +67,9 @@ export function usedMaterial(db: Database, objectId: string, period: Period): Us
   });
 }
 
-/** What the records have used of which none of the billed lines has any work. */
-function usedByWaiting(billed: readonly ReportLine[], used: readonly Used[]): Used[] {
-  const recorded = billed.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
+/** What the records have used of which none of these lines has any work. */
+function usedByOthers(lines: readonly ReportLine[], used: readonly Used[]): Used[] {
+  const recorded = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
   const works = new Set(recorded.map(workIn));
   return used.filter(use => use.works && !use.works.some(work => works.has(work)));
 }
@@ -101,7 +101,7 @@ const pricesBeside = ({lines, charged = []}: BillLines): ReportLine[] => [
  * Puts material of no record into this room with a price, unless the books tell what was done there, and only works that
  * the bill charges by themselves take it.
  */
-function perhapsInPrices(used: readonly Used[], bill: BillLines, zone = ''): readonly Used[] {
+function perhapsInPrices(bill: BillLines, used: readonly Used[], zone: string): readonly Used[] {
   const {lines} = bill;
   const prices = pricesBeside(bill);
   if (prices.length === 0) return used;
@@ -119,26 +119,32 @@ function perhapsInPrices(used: readonly Used[], bill: BillLines, zone = ''): rea
   return used.map(use => (use.works || isOfOthers(use) ? use : {...use, zone, works: []}));
 }
 
-/** What a bill has taken out, and of the material how much each room has used whose work is out of it, too. */
+/** What works have used that the bill doesn't charge by themselves: they wait, or a price for their room includes them. */
+const usedBeside = (bill: BillLines, used: readonly Used[], zone = ''): Used[] =>
+  usedByOthers(
+    bill.lines.filter(line => line.qty_billed > 0 && !isRoomPrice(line)),
+    perhapsInPrices(bill, used, zone),
+  );
+
+/**
+ * What a bill has taken out, and of the material how much each room has used whose work is out of it, too. Here `charged`
+ * are the lines of all bills.
+ */
 export function inWaitingRooms(
   taken: readonly ReportLine[],
-  bill: readonly ReportLine[],
+  bill: Required<BillLines>,
   used: readonly Used[],
-  ofAllBills: readonly ReportLine[],
 ): ReportLine[] {
   const works = taken.filter(({kind, zone}) => kind === 'work' && zone);
   // Whoever asks one price for a room may bill its material all the same.
-  const pricesOf = ({zone}: ReportLine) => chargesOfRoom(ofAllBills, {zone}).length;
-  const prices = pricesBeside({lines: bill, charged: ofAllBills}).filter(isRoomPrice);
+  const pricesOf = ({zone}: ReportLine) => chargesOfRoom(bill.charged, {zone}).length;
+  const prices = pricesBeside(bill).filter(isRoomPrice);
   const rooms = [...works, ...prices].sort((one, other) => pricesOf(one) - pricesOf(other));
   // Where no room waits but those with a price, material of no record was taken out for theirs.
   const [first] = rooms;
-  const zone = first && pricesOf(first) > 0 ? first.zone : null;
+  const zone = first && pricesOf(first) > 0 ? first.zone : undefined;
   // What was used with a price itself was taken out as a part of it.
-  const ofRooms = usedByWaiting(
-    bill.filter(line => line.qty_billed > 0 && !isRoomPrice(line)),
-    zone ? perhapsInPrices(used, {lines: bill, charged: ofAllBills}, zone) : used,
-  );
+  const ofRooms = usedBeside(bill, used, zone);
   const open = summedQty(ofRooms.map(use => [workIn(use), use.qty]));
   const atPrice = summedQty(ofRooms.map(use => [[workIn(use), use.position].join(), use.qty]));
   const isMaterial = ({kind}: ReportLine) => kind === 'material';
@@ -170,12 +176,6 @@ export function inWaitingRooms(
   });
 }
 
-const billedWork = (lines: readonly ReportLine[]) => lines.filter(line => line.qty_billed > 0);
-
-/** Also by a price for its room. */
-const chargedWork = (lines: readonly ReportLine[]) =>
-  lines.filter(line => line.qty_billed > 0 || chargesOfRoom(lines, line).length > 0);
-
 const qtyByPosition = (used: readonly Used[]) =>
   summedQty(used.map(({position, qty}) => [position, qty]));
 
@@ -198,7 +198,8 @@ function withoutUsed<Line extends ReportLine>(
 ): {text: string; lines: Line[]} | null {
   const {lines, includeMaterials} = bill;
   const isWorkBilled =
-    billedWork(lines).some(({kind}) => kind === 'work') || pricesBeside(bill).length > 0;
+    lines.some(line => line.kind === 'work' && line.qty_billed > 0) ||
+    pricesBeside(bill).length > 0;
   // Who takes out all work bills the material first.
   if (!includeMaterials || !isWorkBilled) return null;
   const restOf = restWithout(used);
@@ -220,17 +221,13 @@ function withoutUsed<Line extends ReportLine>(
  */
 export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) =>
   withoutUsed(
-    usedByWaiting(chargedWork(bill.lines), used),
+    usedByOthers(
+      bill.lines.filter(line => line.qty_billed > 0 || chargesOfRoom(bill.lines, line).length > 0),
+      used,
+    ),
     bill,
     named =>
       `Материал убранных работ остался в отчёте: ${named}. Если он тоже подождёт или уже выставлен, уберите его.`,
-  );
-
-/** What works have used that the bill doesn't charge by themselves: they wait, or a price for their room includes them. */
-const usedBeside = (bill: BillLines, used: readonly Used[]): Used[] =>
-  usedByWaiting(
-    billedWork(bill.lines.filter(line => line.kind === 'work' && !isRoomPrice(line))),
-    perhapsInPrices(used, bill),
   );
 
 /** Also that of rooms which the bill charges at one price. What waits goes first: the next bill takes it for what is out. */
