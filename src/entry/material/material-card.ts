@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
-import {DomainError} from '#/db/domain-error';
+import {findLive} from '#/db/find-row';
+import {materials} from '#/db/schema/ledger';
 import {
   formatRub,
   isCountedAlike,
@@ -13,7 +14,6 @@ import {
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getMaterialFeed} from '#/ledger/feeds/stock-feed';
 import type {Material} from '#/ledger/stock/materials';
-import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {ReusableState} from '#/ledger/stock/reusable';
 import {reusableState} from '#/ledger/stock/reusable';
 import {materialHasMovements} from '#/ledger/trash/deletion';
@@ -40,14 +40,8 @@ export function readMaterialCard(db: Database, id: string): MaterialCardData | n
   );
 }
 
-export function findMaterial(db: Database, id: string): Material | null {
-  try {
-    return getMaterialOrThrow(db, id);
-  } catch (error) {
-    if (error instanceof DomainError) return null;
-    throw error;
-  }
-}
+export const findMaterial = (db: Database, id: string): Material | null =>
+  findLive(db, materials, id) ?? null;
 
 /** Its records keep their figures: a hundred pieces would be a hundred packs. */
 export function unitDoubts(

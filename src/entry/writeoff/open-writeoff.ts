@@ -4,9 +4,9 @@ import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {proposedFields} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {findLive} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
-import {outputItems} from '#/db/schema/ledger';
+import {outputItems, writeoffs} from '#/db/schema/ledger';
 import {forgottenWorkId, writeoffDay} from '#/domain';
 import type {StoredRecord} from '#/entry/record/deletion';
 import {crewRefusal} from '#/ledger/crews/guards';
@@ -18,7 +18,6 @@ import {placeQty} from '#/ledger/stock/places';
 import {getUse} from '#/ledger/stock/reusable';
 import type {ManualWriteoffInput, Writeoff} from '#/ledger/stock/writeoff-booking';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
-import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {boughtByCrews, leftToOwner} from '#/reports/lines/lying-material';
 import {keyedAs} from '#/ui/forms/follow';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -109,22 +108,13 @@ function openedForEdit(
 
 /** `right` is what the quantity is to be. Null when it is gone, or belongs to an output and changes with that only. */
 export function openWriteoff(db: Database, id: string, right?: string): OpenedWriteoff | null {
-  const writeoff = findWriteoff(db, id);
+  const writeoff = findLive(db, writeoffs, id);
   if (!writeoff || writeoff.output_id) return null;
   const {object_id: objectId, material_id, qty} = writeoff;
   const edited = {kind: 'writeoff' as const, id, objectId, date: writeoffDay(writeoff)};
   const isLocked = crewRefusal(db, {entity: 'writeoffs', id}, null) !== null;
   const shown = (!isLocked && right) || qtyToInput(qty);
   return openedForEdit(edited, {material_id, qty: shown}, [writeoff]);
-}
-
-function findWriteoff(db: Database, id: string): Writeoff | null {
-  try {
-    return getWriteoff(db, id);
-  } catch (error) {
-    if (error instanceof DomainError) return null;
-    throw error;
-  }
 }
 
 /** Null when it is gone. */

@@ -2,7 +2,7 @@ import {and, between, desc, eq, gt, gte, isNull, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {refusalOf} from '#/db/domain-error';
 import {purchaseItems, purchases, stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, isWeighed, packSize, roundQty, totalQty, unitsAgree} from '#/domain';
@@ -320,9 +320,5 @@ export function changeFollowing(
 function moveAnew(tx: Database, id: string, {material_id, qty}: Taken, deps: ServiceDeps): void {
   const move = getMove(tx, id, {orWaiting: true})!;
   if (qty === 0) return undoMove(tx, move, deps);
-  try {
-    updateMove(tx, id, {...move, material_id, qty}, deps);
-  } catch (error) {
-    if (!(error instanceof DomainError)) throw error;
-  }
+  refusalOf(() => updateMove(tx, id, {...move, material_id, qty}, deps));
 }

@@ -1,7 +1,7 @@
 import {eq, getTableColumns, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {DomainError, refusalOf} from '#/db/domain-error';
 import {findRow} from '#/db/find-row';
 import {prepared} from '#/db/prepared';
 import {objectWorks, outputs, purchases, writeoffs} from '#/db/schema/ledger';
@@ -118,20 +118,16 @@ export interface CrewRecord {
 }
 
 /** What the guards will say to a change of the record, or to a new one on the object; null for nothing. */
-export function crewRefusal(
+export const crewRefusal = (
   db: Database,
   record: CrewRecord | null,
   objectId: string | null | undefined,
-): string | null {
-  try {
-    if (record) assertBrigadeRecordChangeable(db, record.entity, record.id);
-    else assertPlaceWritable(db, objectId);
-    return null;
-  } catch (error) {
-    if (error instanceof DomainError) return error.message;
-    throw error;
-  }
-}
+): string | null =>
+  refusalOf(() =>
+    record
+      ? assertBrigadeRecordChangeable(db, record.entity, record.id)
+      : assertPlaceWritable(db, objectId),
+  );
 
 export function assertNoBrigadeMove(
   db: Database,

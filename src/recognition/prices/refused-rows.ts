@@ -1,4 +1,4 @@
-import {DomainError} from '#/db/domain-error';
+import {refusalOf} from '#/db/domain-error';
 import type {ReviewRow, WorkRef} from '#/domain';
 import {becomesNew, disputedRows, formatRub, isSettled, mapById, WorkIndex} from '#/domain';
 import {priceToStore} from '#/ledger/prices/work-types';
@@ -28,16 +28,6 @@ export function refusedRows(rows: readonly ReviewRow[], refs: readonly WorkRef[]
 export function restOfRows(rows: readonly ReviewRow[], refused: readonly ReviewRow[]): ReviewRow[] {
   const refusedByKey = new Map(refused.map(row => [row.key, row]));
   return rows.flatMap(row => refusedByKey.get(row.key) ?? (isSettled(row) ? [] : row));
-}
-
-function refusalOf(check: () => unknown): string | null {
-  try {
-    check();
-    return null;
-  } catch (error) {
-    if (error instanceof DomainError) return error.message;
-    throw error;
-  }
 }
 
 function ifNameIsTaken(row: ReviewRow, known: WorkIndex<WorkRef>): ReviewRow | null {

@@ -4,7 +4,7 @@ import {replaceWorkType} from '#/assistant/audit/merge-works';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {refusalOf} from '#/db/domain-error';
 import {findRow} from '#/db/find-row';
 import {immediately, inBulk} from '#/db/immediately';
 import {materials, materialStock, workTypes} from '#/db/schema/ledger';
@@ -51,15 +51,13 @@ export async function joinPresetTwins(
     ['materials', () => namesakesOf(db, 'materials')],
   ] as const) {
     for (const pair of pairs()) {
-      try {
+      // With another unit by now, or in a crew's hands, they stay two.
+      refusalOf(() =>
         inBulk(db, tx => {
           join[entity](tx, pair, deps, isNew);
           withholdDead(tx);
-        });
-      } catch (error) {
-        // With another unit by now, or in a crew's hands, they stay two.
-        if (!(error instanceof DomainError)) throw error;
-      }
+        }),
+      );
       if (pair.madeHere) leaveToUser(db, entity, pair.own);
       await pause();
     }

@@ -1,7 +1,7 @@
 import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {refusalOf} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {trash} from '#/db/schema/records';
@@ -189,13 +189,9 @@ export class RivalVersions {
       // What an edit has made of a record is found by its moment, which no other may have.
       moment = Math.max(moment, Date.parse(at));
       const now = () => new Date(++moment).toISOString();
-      try {
-        tx.transaction(edit => correct(edit, {...this.deps, now}));
-        tx.delete(trash).where(eq(trash.record_id, lost)).run();
-      } catch (error) {
-        if (!(error instanceof DomainError)) throw error;
-        if (!rivals.areAlike) this.tell(tx, rivals.record);
-      }
+      const refusal = refusalOf(() => tx.transaction(edit => correct(edit, {...this.deps, now})));
+      if (refusal === null) tx.delete(trash).where(eq(trash.record_id, lost)).run();
+      else if (!rivals.areAlike) this.tell(tx, rivals.record);
     }
   }
 

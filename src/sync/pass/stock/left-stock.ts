@@ -3,7 +3,7 @@ import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {refusalOf} from '#/db/domain-error';
 import {immediately, inBulk} from '#/db/immediately';
 import {materials} from '#/db/schema/ledger';
 import {DAY_MS} from '#/domain';
@@ -69,17 +69,14 @@ function cardsLeft(db: Database, now: string): string[] {
     .flat();
 }
 
+/** With another unit by now, or in a crew's hands, they stay two. */
 function handOver(db: Database, id: string, heir: string, deps: ServiceDeps): boolean {
-  try {
+  const refusal = refusalOf(() =>
     inBulk(db, tx => {
       withoutCapture(tx, () => changeRow(tx, materials, id, {deleted_at: null}));
       recountStock(tx, [id, heir]);
       mergeMaterials(tx, heir, id, deps, true);
-    });
-    return true;
-  } catch (error) {
-    // With another unit by now, or in a crew's hands, they stay two.
-    if (!(error instanceof DomainError)) throw error;
-    return false;
-  }
+    }),
+  );
+  return refusal === null;
 }

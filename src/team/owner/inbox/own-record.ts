@@ -2,7 +2,7 @@ import {and, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {refusalOf} from '#/db/domain-error';
 import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {outputs} from '#/db/schema/ledger';
@@ -168,11 +168,7 @@ export function bringOwnBack(tx: Database, requestId: string, deps: ServiceDeps)
   }
   const inTrash = and(isOneOf(trash.record_id, replaced), isNull(trash.deleted_at));
   for (const {id} of tx.select({id: trash.id}).from(trash).where(inTrash).all()) {
-    try {
-      restoreFromTrash(tx, id, next());
-    } catch (error) {
-      // It stays there.
-      if (!(error instanceof DomainError)) throw error;
-    }
+    // What the books refuse stays there.
+    refusalOf(() => restoreFromTrash(tx, id, next()));
   }
 }
