@@ -2,6 +2,7 @@ import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {customerZone, NO_ZONE, roomKey, zoneKey, zoneTitles} from '#/domain';
+import {shortHash} from '#/domain/short-hash';
 
 // The rooms of a report's lines don't travel to the owner's other devices, nor does their order. But ids do, and rows
 // arrive by them: so the id of a line begins with its place in the report, and goes on with what its room comes to.
@@ -9,13 +10,8 @@ import {customerZone, NO_ZONE, roomKey, zoneKey, zoneTitles} from '#/domain';
 const PLACE = 4;
 const VERSION_AT = 13;
 
-function markOf(reportId: string, zone: string): string {
-  let hash = 0x811c9dc5;
-  for (const char of [reportId, zoneKey(zone)].join('\0')) {
-    hash = Math.imul(hash ^ char.codePointAt(0)!, 0x01000193);
-  }
-  return (hash >>> 0).toString(16).padStart(8, '0');
-}
+const markOf = (reportId: string, zone: string): string =>
+  shortHash([reportId, zoneKey(zone)].join('\0'));
 
 const markIn = (lineId: string) => lineId.slice(0, VERSION_AT).replace('-', '').slice(PLACE);
 

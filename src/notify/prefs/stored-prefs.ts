@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
+import {shortHash} from '#/domain/short-hash';
 import type {DeliveryChannel, NotifyPrefs, PrefsPatch} from '#/server/formats/notify';
 import {NotifyPrefsSchema} from '#/server/formats/notify';
 import {authStampOf} from '#/server/identity/account-store';
@@ -10,15 +11,8 @@ import {buildView} from './view';
 
 type OwnedKey = 'notify_prefs' | 'notify_pending';
 
-/** Stands for the identity of this moment: the FNV-1a hash of the auth stamp. */
-export function ownerOf(db: Database): string {
-  const stamp = authStampOf(db);
-  let hash = 0x811c9dc5;
-  for (let index = 0; index < stamp.length; index++) {
-    hash = Math.imul(hash ^ stamp.charCodeAt(index), 0x01000193);
-  }
-  return (hash >>> 0).toString(16).padStart(8, '0');
-}
+/** Stands for the identity of this moment. */
+export const ownerOf = (db: Database): string => shortHash(authStampOf(db));
 
 /** What another identity stored reads as nothing. */
 export function readOwned(db: Database, key: OwnedKey): unknown {
