@@ -96,8 +96,8 @@ function priceForAll([first, ...others]: readonly ReportLine[]): Money | null {
   return others.every(own => typedOn(own).price === price) ? price : null;
 }
 
-const sumOf = (lines: readonly ReportLine[], qty: 'qty_fact' | 'qty_billed'): Quantity =>
-  roundQty(lines.reduce((sum, line) => sum + line[qty], 0));
+const billedOf = (lines: readonly ReportLine[]): Quantity =>
+  roundQty(lines.reduce((sum, line) => sum + line.qty_billed, 0));
 
 /** The works that a bill leaves out of a room. It waits for a later one with all that is done there, at any price. */
 export function waitingWorks<
@@ -216,7 +216,7 @@ export function droppedEdits(
   function backInBill(subject: string): Quantity {
     const lines = now.get(subject)!.filter(line => !pairs.get(line)?.qty_billed);
     const gone = before.get(subject)!.filter(line => !became.has(line));
-    return roundQty(sumOf(lines, 'qty_billed') - sumOf(gone, 'qty_billed'));
+    return roundQty(billedOf(lines) - billedOf(gone));
   }
 
   function droppedQty(line: ReportLine, typed: Quantity): Pick<DroppedEdit, 'qty' | 'now'> | null {
@@ -227,8 +227,7 @@ export function droppedEdits(
       return back > 0 ? {qty: 0, now: back} : null;
     }
     const own = became.get(line);
-    const isBilledAsBefore =
-      sumOf(lines, 'qty_billed') === sumOf(before.get(subject)!, 'qty_billed');
+    const isBilledAsBefore = billedOf(lines) === billedOf(before.get(subject)!);
     if (own?.qty_billed === typed || isBilledAsBefore) return null;
     if (own && typedOn(own).qty !== null) return {qty: typed, now: own.qty_billed};
     return lines.some(other => typedOn(other).qty === typed) ? null : {qty: typed};

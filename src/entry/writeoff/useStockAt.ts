@@ -25,7 +25,7 @@ export function useStockAt(
   lines: readonly WriteoffLine[],
   /** Of new write-offs; who corrects one has been asked. */
   day: string | null,
-  taken: readonly Writeoff[] = [],
+  taken: readonly Writeoff[],
   isLying = false,
 ) {
   const db = useWorkspaceDb();

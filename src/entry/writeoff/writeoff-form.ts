@@ -95,10 +95,7 @@ export function proposedLines(lines: readonly MatchedLine[]): ProposedLine[] {
 }
 
 /** Only the user knows how much of it was used. Of another size the work has taken what lies there. */
-export function lyingLines(
-  stock: readonly StockLine[],
-  norms: NormMaterials = new Map(),
-): ProposedLine[] {
+export function lyingLines(stock: readonly StockLine[], norms: NormMaterials): ProposedLine[] {
   const asked = new Map<string, Quantity>();
   for (const {material, qty} of norms.values()) {
     const ofUnit = stock.filter(({unit}) => countsAs(unit, material.unit));

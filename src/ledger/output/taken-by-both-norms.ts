@@ -14,7 +14,7 @@ type Taken = [qty: Quantity, cost: Money];
  */
 export function takenByBothNorms(
   db: Database,
-  {objectId, since}: {objectId?: string; since?: string} = {},
+  {objectId, since}: {objectId?: string; since?: string},
 ): RepeatedEntry[] {
   const {output_id, material_id, merged_at, deleted_at, qty, cost} = writeoffs;
   const isMerged = and(isNotNull(merged_at), isNotNull(output_id), isNull(deleted_at));

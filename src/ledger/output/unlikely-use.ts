@@ -21,7 +21,7 @@ export function unlikelyUse(
   {id, name, unit}: Pick<Material, 'id' | 'name' | 'unit'>,
   qty: Quantity,
   asked: Quantity | null,
-  isAlone = true,
+  isAlone: boolean,
 ): string | null {
   const doubt = (known: string) => `«${name}»: ${known}, а списываете ${qtyWithUnit(qty, unit)}.`;
   if (asked !== null) {

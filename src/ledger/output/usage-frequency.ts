@@ -93,11 +93,11 @@ export function likelyMaterials(db: Database, objectId: string | null, now = new
 }
 
 /** How many outputs of the last two months stand on each object. */
-export function objectFrequency(db: Database, now = new Date()): UsageCounts {
+export function objectFrequency(db: Database): UsageCounts {
   const rows = db
     .select({id: outputs.object_id, uses: count()})
     .from(outputs)
-    .where(and(isNull(outputs.deleted_at), gte(outputs.work_date, firstCountedDay(now))))
+    .where(and(isNull(outputs.deleted_at), gte(outputs.work_date, firstCountedDay(new Date()))))
     .groupBy(unindexed(outputs.object_id))
     .all();
   return new Map(rows.map(row => [row.id, row.uses]));

@@ -25,7 +25,7 @@ export function shareMaterial(
   objectId: string,
   parts: readonly (readonly WorkVolume[])[],
   told: readonly ToldMaterial[],
-  used: readonly OutputMaterial[] = told,
+  used: readonly OutputMaterial[],
 ): OutputMaterial[][] {
   const left = qtyByMaterial(used);
   if (parts.length === 1) {
