@@ -110,6 +110,10 @@ export function daysSince(date: string, now: Date): number {
   return Math.floor((now.getTime() - dayBegan) / DAY_MS);
 }
 
+/** Whichever comes first. */
+export const daysBetween = (one: string, other: string): number =>
+  Math.abs(daysSince(one, localNoon(other)));
+
 /** Of what is entered, most is no older than two weeks: what would be but for its year is misread, or typed by habit. */
 export function isYearDoubtful(date: string, now: Date): boolean {
   const age = daysSince(date, now) - 365;

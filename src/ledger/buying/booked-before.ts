@@ -7,7 +7,7 @@ import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
-import {groupBy, localDay} from '#/domain';
+import {daysBetween, groupBy, localDay} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {fiscalCode, isPackage, jobsAnswered} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
@@ -18,7 +18,6 @@ import {
   boughtKey,
   boughtMaterials,
   comesToMore,
-  daysBetween,
   holdsAll,
   isDelivered,
   isSamePaper,
@@ -86,7 +85,7 @@ export function bookedBefore(
   const isOfPayer = (one: Entry) => one.is_customer_supplied === isCustomers;
   const readAll = (days: number) => [
     ...readBought(db, isNearDay(purchases.doc_date, input.doc_date, days)),
-    ...coming.filter(one => daysBetween(one, entered) <= days),
+    ...coming.filter(one => daysBetween(one.day, entered.day) <= days),
   ];
   const others = new Set(standing(db, 'purchase', leftOut));
   // What was told in one breath for two days or objects was sorted into a purchase each.

@@ -1,6 +1,7 @@
 import type {Money, Quantity} from '#/domain';
 import {
   amountOf,
+  daysBetween,
   daysSince,
   groupBy,
   isAboutSame,
@@ -175,7 +176,7 @@ export const comesToMore = (receipt: Bought, order: Bought): boolean =>
 export const isDelivered = (order: Bought, receipt: Bought): boolean =>
   // One thing alone may be bought again, but not with its delivery.
   (order.materials.length > 1 || (comesToMore(receipt, order) && !isOfOtherShop(order, receipt))) &&
-  daysBetween(order, receipt) <= DELIVERY_DAYS &&
+  daysBetween(order.day, receipt.day) <= DELIVERY_DAYS &&
   order.materials.every(one =>
     receipt.materials.some(
       ({key, qty, amount}) => key === one.key && qty === one.qty && amount === one.amount,
@@ -254,9 +255,6 @@ function mayBeToldAgain(one: Bought, other: Bought): boolean {
   return isOfSum || isPart(one, other) || isPart(other, one);
 }
 
-export const daysBetween = ({day}: Bought, other: Bought) =>
-  Math.abs(daysSince(day, localNoon(other.day)));
-
 /** Of those that may be the same purchase the one of the nearest day, and of the nearest sum. */
 export function likest<Other extends Bought>(one: Bought, others: readonly Other[]) {
   const distance = ({sums: [sum = 0]}: Other) => Math.abs(sum - (one.sums[0] ?? 0));
@@ -265,7 +263,7 @@ export function likest<Other extends Bought>(one: Bought, others: readonly Other
     .filter(other => mayBeSame(one, other))
     .sort(
       (a, b) =>
-        daysBetween(a, one) - daysBetween(b, one) ||
+        daysBetween(a.day, one.day) - daysBetween(b.day, one.day) ||
         distance(a) - distance(b) ||
         isElsewhere(a) - isElsewhere(b),
     );

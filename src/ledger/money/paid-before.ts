@@ -12,10 +12,9 @@ import {
   alikeMaterials,
   isAboutSum,
   bookDay,
-  daysSince,
+  daysBetween,
   isWorthReminding,
   kopecks,
-  localNoon,
   MONEY_TOLERANCE,
   nameScore,
   sumKopecks,
@@ -129,7 +128,7 @@ function paidElsewhere(db: Database, input: CashInput, isOnce: boolean): CashOp 
 
 /** Whether it was entered on another object shortly before or after, and its comment names the customer of this one. */
 const isOfOther = (db: Database, op: Paid, other: Paid): boolean =>
-  Math.abs(daysSince(op.op_date, localNoon(other.op_date))) < DAYS_APART &&
+  isSoon(op, other.op_date) &&
   namesCustomer(db, other.object_id, op.note) &&
   !namesCustomer(db, op.object_id, op.note);
 
@@ -148,7 +147,7 @@ const mayBeOfDay = (op: Pick<Paid, 'op_date' | 'amount'>, day: string): boolean 
   op.op_date === day || (isSoon(op, day) && op.amount % ROUND_SUM !== 0);
 
 const isSoon = ({op_date}: Pick<Paid, 'op_date'>, day: string): boolean =>
-  Math.abs(daysSince(op_date, localNoon(day))) < DAYS_APART;
+  daysBetween(op_date, day) < DAYS_APART;
 
 /**
  * Of one transfer that was entered on the objects of two customers, the entry where nobody owed as much. More often it
@@ -324,7 +323,7 @@ export function payoutLike(
     const enteredOn = bookDay(enteredAt);
     // Who enters the days of a week at once has paid on each of them, while as much is owed.
     const isAgain = isOver || (enteredOn > date ? day >= enteredOn : date > day);
-    return date === day || (isAgain && Math.abs(daysSince(date, localNoon(day))) < DAYS_APART);
+    return date === day || (isAgain && daysBetween(date, day) < DAYS_APART);
   };
   const paid = crewPayouts(db).find(
     paid => crews.includes(paid.crew) && paid.amount === total && isOfDay(paid),

@@ -16,7 +16,7 @@ import {
   elsewhereWith,
   firstFound,
   hasOtherDevice,
-  lyingFor,
+  whereItLies,
   moveToMend,
   orElse,
   pricedElsewhere,
@@ -170,7 +170,7 @@ export const returnedAfterUse = (db: Database, lacking: readonly Lacking[]) =>
 /** What an object lacks while another place has it: that can be moved. */
 function lyingElsewhere(db: Database, lacking: readonly Lacking[]) {
   const first = firstFound(lacking, ({need, ...material}) => {
-    const lying = need && lyingFor(db, need.to, {...material, lacking: need.lacking});
+    const lying = need && whereItLies(db, need.to, {...material, lacking: need.lacking});
     // What this warehouse lacks may also lie in that of another device.
     return lying && !material.place ? lying + orElse(pricedElsewhere(db)) : lying;
   });

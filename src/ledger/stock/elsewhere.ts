@@ -172,7 +172,7 @@ function inWarehouse(db: Database, {id, unit}: Named): string | null {
 }
 
 /** From where the object may have got what it lacks. */
-export const lyingFor = (db: Database, place: string, material: Named): string | null =>
+export const whereItLies = (db: Database, place: string, material: Named): string | null =>
   inWarehouse(db, material) ?? onOtherObject(db, place, material);
 
 export interface MendingMove {
@@ -195,7 +195,7 @@ export function moveFromOther(
   return {materialId, from: there.object, to, qty: roundQty(Math.min(lacking, there.free))};
 }
 
-/** The move that `lyingFor` speaks of. */
+/** The move that `whereItLies` speaks of. */
 export function moveToMend(db: Database, lacking: LackingThere): MendingMove | null {
   const {materialId, to} = lacking;
   const stored = freeOwn(db, materialId, null);

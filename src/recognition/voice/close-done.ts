@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {daysSince, localNoon} from '#/domain';
+import {daysBetween} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {capturedOn, discardJob, listJobs, liveJob, namedDay} from '#/ledger/jobs/jobs';
 import {leftToEnter} from '#/ledger/output/draft-pool';
@@ -28,7 +28,7 @@ export function closeDone(db: Database, jobId: string, deps: ServiceDeps): boole
   const isEntered = ({words, entered, day}: ToldEntry) =>
     entered &&
     start.paidLater?.includes(words) &&
-    Math.abs(daysSince(entered.date, localNoon(namedDay(day, capturedOn(job))))) < DAYS_APART;
+    daysBetween(entered.date, namedDay(day, capturedOn(job))) < DAYS_APART;
   const isDone =
     openCorrections<ToldLine>(db, [...start.items, ...start.writeoffs]).length === 0 &&
     (['paid', 'bought'] as const).every(what =>

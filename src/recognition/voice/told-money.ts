@@ -8,9 +8,9 @@ import {teamPayouts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {
   aboutSum,
-  DAY_MS,
   dayFrom,
   daysBeside,
+  daysBetween,
   inPassing,
   isAboutSum,
   isWrongSite,
@@ -379,7 +379,7 @@ export function toldMoney(
     const on = namedDay(one.day, day);
     const corrected = one.day ? DAYS_APART - 1 : CORRECTED_WITHIN;
     const days = isWrong ? corrected : one.sum === null ? 0 : sameDays;
-    const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
+    const apart = ({date}: Entered) => daysBetween(date, on);
     // Who corrects a sum may have gone on to another object.
     const isMisplaced = (found: Entered) =>
       Boolean((one.site || !isWrong) && found.object_id) && one.meant?.id !== found.object_id;
@@ -393,7 +393,7 @@ export function toldMoney(
     };
     // Others pay the same round sum, and his own may not be in the books yet.
     const mayBeWrong = (found: Entered) =>
-      told === 'bought' || (one.is_expense && apart(found) <= DAY_MS);
+      told === 'bought' || (one.is_expense && apart(found) <= 1);
     const isOfOther = (found: Entered) => !isWrong && isForNewWork(one, found);
     const read = told === 'bought' ? spentOrBought : paymentsOf;
     const later = paidLater.includes(one.words) ? since : undefined;
