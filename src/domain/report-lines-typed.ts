@@ -2,6 +2,7 @@ import {groupBy} from './group-by';
 import type {Money} from './money';
 import {roundQty} from './quantity';
 import type {Quantity} from './quantity';
+import {isRecordedWork} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {NO_ZONE, roomKey} from './report-model';
 
@@ -104,8 +105,7 @@ export function waitingWorks<
   Line extends Place & Pick<ReportLine, 'kind' | 'qty_fact' | 'qty_billed'>,
 >(lines: readonly Line[]): [work: string, lines: readonly Line[]][] {
   const inRooms = lines.filter(
-    ({kind, zone, qty_fact}) =>
-      kind === 'work' && qty_fact > 0 && roomKey(zone) && zone !== NO_ZONE,
+    line => isRecordedWork(line) && roomKey(line.zone) && line.zone !== NO_ZONE,
   );
   return [...groupBy(inRooms, workIn)].filter(([, own]) =>
     own.every(line => line.qty_billed === 0),

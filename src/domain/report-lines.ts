@@ -96,6 +96,10 @@ export function isUsedByWork({kind, stock, qty_fact}: ReportLine): boolean {
   return kind === 'material' && !stock && qty_fact > 0;
 }
 
+/** Work of the bill's own days. */
+export const isRecordedWork = ({kind, qty_fact}: Pick<ReportLine, 'kind' | 'qty_fact'>): boolean =>
+  kind === 'work' && qty_fact > 0;
+
 /** Whether an earlier bill may have left it out. */
 export const isFromEarlier = ({kind, stock, source_id, qty_fact}: ReportLine): boolean =>
   kind !== 'extra' && !stock && source_id !== undefined && qty_fact === 0;
@@ -241,7 +245,7 @@ function billedRow(line: ReportLine): ReportRow {
 export function applyReportLines(model: ReportModel, lines: readonly ReportLine[]): ReportModel {
   const named = lines.filter(isNamedOnBill);
   const isCharge = ({kind, zone}: ReportLine) => kind === 'extra' && !customerZone(zone);
-  const own = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
+  const own = lines.filter(isRecordedWork);
   const isWhole = own.length > 0 && own.every(({zone}) => !customerZone(zone));
   // A bill that isn't split by rooms only names those which earlier ones have left out.
   const titleOf = (line: ReportLine) => (line.kind === 'work' ? lineTitle(line) : line.name);

@@ -15,6 +15,7 @@ import {
   isBargain,
   isForAll,
   isPriceOfWork,
+  isRecordedWork,
   kopecks,
   lineAmount,
   listedRoom,
@@ -144,7 +145,7 @@ interface BilledWork {
 }
 
 function billedWorks(held: readonly HeldLine[], recorded: readonly RecordedWork[]): BilledWork[] {
-  const lines = held.filter(line => line.kind === 'work' && line.qty_fact > 0);
+  const lines = held.filter(isRecordedWork);
   // A work that was merged or deleted since can't be told from others, only its sum.
   const isTold = lines.every(line => line.isListed);
   const sourceOf = ({source_id}: HeldLine | RecordedWork) => (isTold ? source_id : null);
@@ -236,7 +237,7 @@ function changesOfLeftOut(
 ): {grown: Money; gone: Money}[] {
   const lines = linesOf(bill);
   const isInSum = coveredByOwnLines(lines);
-  const works = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
+  const works = lines.filter(isRecordedWork);
   const recorded = groupBy(done, work => placeIn(lines, work));
   const held = groupBy(works, workIn);
   const leftOut = new Map<string, readonly ReportLine[]>(waitingWorks(works));

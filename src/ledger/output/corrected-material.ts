@@ -12,7 +12,6 @@ import {
   qtyOn,
   qtyWithUnit,
   roundQty,
-  summedQty,
   unitsAgree,
 } from '#/domain';
 import {placesBefore} from '#/ledger/past/history';
@@ -24,7 +23,7 @@ import {isKnownToLack} from '#/ledger/stock/object-issues';
 import {availableForObject, objectPlaceStock} from '#/ledger/stock/places';
 import {isInUse} from '#/ledger/stock/reusable';
 import type {DraftWriteoff, NormMaterials, WorkVolume} from './norm-material';
-import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
+import {draftWriteoffs, normMaterials, qtyByWork, workTypes} from './norm-material';
 import type {OutputForEdit} from './output-edits';
 import {takenMaterial} from './output-edits';
 import {putsInNone} from './put-in';
@@ -49,7 +48,7 @@ export interface NormedWork {
 
 export function normedWork(db: Database, volumes: readonly WorkVolume[]): NormedWork {
   const worked = volumes.filter(line => line.qty > 0);
-  const sums = summedQty(worked.map(line => [line.object_work_id, line.qty]));
+  const sums = qtyByWork(worked);
   const works = objectWorksByIds(db, [...sums.keys()]);
   return {works, volumes: sums, norms: normMaterials(db, worked)};
 }

@@ -4,12 +4,15 @@ import {consumptionNorms, materials, objectWorks} from '#/db/schema/ledger';
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import type {Quantity} from '#/domain';
-import {groupBy, inRussian, proposeWriteoffs} from '#/domain';
+import {groupBy, inRussian, proposeWriteoffs, summedQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import type {OutputLine} from './outputs';
 
 /** Some of a work, by its line in the object's price list. */
 export type WorkVolume = Pick<OutputLine, 'object_work_id' | 'qty'>;
+
+export const qtyByWork = (volumes: readonly WorkVolume[]): Map<string, Quantity> =>
+  summedQty(volumes.map(line => [line.object_work_id, line.qty]));
 
 export interface DraftWriteoff {
   material_id: string;

@@ -10,7 +10,6 @@ import {
   localDay,
   qtyWithUnit,
   roundQty,
-  summedQty,
   totalQty,
   unitsAgree,
   writeoffDay,
@@ -39,7 +38,7 @@ export const spentByHand = (db: Database, objectId: string, day: string): Map<st
   sumByHand(writeoffsByHand(db, objectId, day));
 
 const sumByHand = (lines: ReturnType<typeof allByHand>) =>
-  summedQty(lines.filter(line => !line.from_report).map(line => [line.material_id, line.qty]));
+  qtyByMaterial(lines.filter(line => !line.from_report));
 
 /** Without a work, from the draft of a bill, too. */
 const writeoffsByHand = (db: Database, objectId: string, day: string) =>

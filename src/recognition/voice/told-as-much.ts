@@ -3,15 +3,12 @@ import type {Database} from '#/db/database';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
 import type {Quantity} from '#/domain';
-import {summedQty} from '#/domain';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {qtyByWork} from '#/ledger/output/norm-material';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import type {Output, OutputLine} from '#/ledger/output/outputs';
 import {isAsMuch} from './spoken-of';
 import {everywhere} from './told-so-far';
-
-const volumes = (lines: readonly OutputLine[]) =>
-  summedQty(lines.map(line => [line.object_work_id, line.qty]));
 
 /** The first record of the work after this one on its object. */
 function nextOf(db: Database, {object_id, work_date, created_at}: Output, work: string) {
@@ -37,8 +34,8 @@ export function toldAsMuch(
   {output, items}: Pick<OutputForEdit, 'output' | 'items'>,
   corrected: readonly OutputLine[],
 ) {
-  const now = volumes(corrected);
-  return [...volumes(items)].flatMap(([work, was]) => {
+  const now = qtyByWork(corrected);
+  return [...qtyByWork(items)].flatMap(([work, was]) => {
     const is = now.get(work) ?? was;
     const next = is === was ? undefined : nextOf(db, output, work);
     const {data: result} = VoiceOutputResultSchema.safeParse(storedJson(next?.llm_raw));

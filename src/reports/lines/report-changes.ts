@@ -10,6 +10,7 @@ import {
   formatRub,
   groupBy,
   isPriceOfWork,
+  isRecordedWork,
   isWithin,
   isWorthReminding,
   kopecks,
@@ -245,7 +246,7 @@ function isBilledAlike(
 
 /** Whether the recorded work is no longer the same. */
 function holdsOtherWork(held: readonly HeldLine[], recorded: readonly RecordedWork[]): boolean {
-  const works = held.filter(line => line.kind === 'work' && line.qty_fact > 0);
+  const works = held.filter(isRecordedWork);
   return changesOfWork(works, recorded).some(sum => Math.abs(sum) >= ROUNDING + works.length);
 }
 

@@ -8,6 +8,7 @@ import {
   isFromEarlier,
   isPriceOfWork,
   isAboutSame,
+  isRecordedWork,
   isRoomPrice,
   isUsedByWork,
   markAdjusted,
@@ -69,8 +70,7 @@ export function usedMaterial(db: Database, objectId: string, period: Period): Us
 
 /** What the records have used of which none of these lines has any work. */
 function usedByOthers(lines: readonly ReportLine[], used: readonly Used[]): Used[] {
-  const recorded = lines.filter(({kind, qty_fact}) => kind === 'work' && qty_fact > 0);
-  const works = new Set(recorded.map(workIn));
+  const works = new Set(lines.filter(isRecordedWork).map(workIn));
   return used.filter(use => use.works && !use.works.some(work => works.has(work)));
 }
 

@@ -7,11 +7,11 @@ import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {outputs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
-import {customerZone, summedQty} from '#/domain';
+import {customerZone} from '#/domain';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {recordOrigins} from '#/ledger/crews/origins';
 import type {WorkVolume} from '#/ledger/output/norm-material';
-import {normMaterials} from '#/ledger/output/norm-material';
+import {normMaterials, qtyByWork} from '#/ledger/output/norm-material';
 import {usedForVolumes} from '#/ledger/output/corrected-material';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {
@@ -33,11 +33,8 @@ import {decisionOn, noteDecision} from './noted-decisions';
 const savedOf = (db: Database, ids: readonly string[]): OutputForEdit[] =>
   ids.flatMap(id => getOutputForEdit(db, id) ?? []);
 
-const volumes = (lines: readonly WorkVolume[]) =>
-  summedQty(lines.map(line => [line.object_work_id, line.qty]));
-
 const volumesSent = (db: Database, request: OwnerRequest) =>
-  volumes(workSent(db, request)?.items ?? []);
+  qtyByWork(workSent(db, request)?.items ?? []);
 
 /** The owner's own records of a crew's work, if the crew has sent all that they hold of it. */
 export function ownRecords(
@@ -49,7 +46,7 @@ export function ownRecords(
   // Some may only wait in the same report.
   if (saved.length < records.length) return [];
   const origins = recordOrigins(db, records);
-  const own = volumes(saved.flatMap(({items}) => items));
+  const own = qtyByWork(saved.flatMap(({items}) => items));
   const isCovered = [...volumesSent(db, request)].every(([work, qty]) =>
     isMeasured(qty, own.get(work) ?? 0),
   );
