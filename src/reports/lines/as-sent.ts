@@ -63,12 +63,9 @@ interface SentState {
 }
 
 /**
- * The lines made anew from the books, for a bill that went out: it goes on saying what the customer has
- * read, whatever its works and materials are called by now. The price of a material stays, too, unless its own
- * purchases make another one; a customer who has agreed has settled it whatever they do from then on, and nobody is
- * told of a few roubles. But none is settled where it went out at 0 ₽, because its receipt was still to come, or at
- * more than twice its cost or less than half, by a digit too many or too few. Where they have agreed on the sum, only
- * other work is news, and all material stays as it was billed.
+ * The lines made anew from the books, for a bill that went out: it goes on naming things as the customer has read them, and
+ * a material has another price only once its own purchases do, and he hasn't agreed. But none is settled that went out at
+ * 0 ₽ before its receipt, or with a digit too many or too few. Where they have agreed on the sum, only other work is news.
  */
 export function asSent(
   fact: readonly ReportLine[],
