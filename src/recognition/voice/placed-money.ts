@@ -7,12 +7,11 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {siteOfTelling} from '#/ledger/output/told-site';
 import type {Dictation} from './dictation';
 import {openDictation, waitingBefore} from './dictation';
-import type {ToldMoney, VoiceConfirmDraft} from './draft';
+import type {ToldMoney} from './draft';
 import {placeOfMoney} from './other-object';
-import type {ToldEntry} from './told-money';
+import type {MoneyDraft, ToldEntry} from './told-money';
 import {billPaid, toldMoney} from './told-money';
 
-type MoneyDraft = Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater' | 'isPlaced'>;
 type Placed = Omit<ToldEntry, 'site'> & {objectId?: string; site?: Said};
 
 /** What was told of money beside the work and isn't done with, each on the object that it is for. */

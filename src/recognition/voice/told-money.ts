@@ -52,6 +52,9 @@ import {isUnknownPayer, siteOfMoney} from './other-object';
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;
 
+/** What he has decided on the money that he told of. */
+export type MoneyDraft = Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater' | 'isPlaced'>;
+
 /** A payment or a purchase that was told beside the work. */
 export interface ToldEntry extends ToldSum {
   /** By which the draft knows that the user went to enter it. */
@@ -322,11 +325,7 @@ export function toldMoney(
   }: Pick<VoiceOutputResult, 'items' | 'work_date' | 'site' | 'sums_elsewhere' | ToldMoney>,
   told: ToldMoney,
   {day, objectId, toldAt = ''}: {day: string; objectId: string; toldAt?: string},
-  {
-    wentToEnter = {},
-    paidLater = [],
-    isPlaced,
-  }: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater' | 'isPlaced'>,
+  {wentToEnter = {}, paidLater = [], isPlaced}: MoneyDraft,
 ): ToldEntry[] {
   // An answer without the field leaves it open what was meant where no work was heard.
   const isOpen = told === 'paid' && items.length === 0;

@@ -10,10 +10,10 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {purchasesRoute} from '#/widgets/forms/ask-about-bought';
 import {boughtApart} from './bought-days';
 import type {Dictation} from './dictation';
-import type {ToldMoney, VoiceConfirmDraft} from './draft';
+import type {ToldMoney} from './draft';
 import type {Entered} from './entered-money';
 import {placedMoney, sumToEnter} from './placed-money';
-import type {ToldEntry, ToldForm} from './told-money';
+import type {MoneyDraft, ToldEntry, ToldForm} from './told-money';
 import {formOf, noteOf} from './told-money';
 
 interface Form {
@@ -78,11 +78,7 @@ type ToldButton = {title: string; icon: IconName; onPress: () => void};
 /** What was told of money beside the work, and the way to enter it; nothing is read while that isn't `wanted`. */
 export function useToldMoney(
   dictation: Dictation,
-  {
-    wentToEnter,
-    paidLater,
-    isPlaced,
-  }: Pick<VoiceConfirmDraft, 'wentToEnter' | 'paidLater' | 'isPlaced'>,
+  {wentToEnter, paidLater, isPlaced}: MoneyDraft,
   onGo: (told: string) => void,
   wanted = true,
 ): ToldCard[] {
