@@ -7,6 +7,7 @@ import type {CashKind, Money, Period, Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
 import type {LinkComment} from '#/ledger/bills/link-comments';
 import type {RequestChip} from '#/ledger/crews/chips';
+import type {ShownRequest} from '#/ledger/crews/inbox';
 import type {RecordOrigin} from '#/ledger/crews/origins';
 import type {OutputDetails} from '#/ledger/output/outputs';
 
@@ -116,18 +117,11 @@ export interface ReportEvent extends EventOf<'report'> {
 }
 
 /** A crew's request that waits for the owner. */
-export interface BrigadeEvent extends EventOf<'brigade'> {
+export interface BrigadeEvent extends EventOf<'brigade'>, Omit<ShownRequest, 'request'> {
   brigade: string | null;
   member_id: string;
-  title: string;
   /** Where the crew has worked, in its own words. */
   note?: string | null;
-  lines: string[];
-  amount: Money;
-  chip: RequestChip;
-  attention: boolean;
-  /** An acceptance will enter it in the books. */
-  awaited: boolean;
   recordKind: string;
 }
 
