@@ -30,7 +30,7 @@ export const LlmTasksSchema = z.object({
     feedback_triage: LlmTaskConfigSchema.optional(),
   }),
 });
-export type LlmTasks = z.infer<typeof LlmTasksSchema>;
+type LlmTasks = z.infer<typeof LlmTasksSchema>;
 
 /** Checks which model and prompt serve each recognition task, and that the prompts exist. */
 export function parseLlmTasks(config: unknown, fileExists: (path: string) => boolean): LlmTasks {

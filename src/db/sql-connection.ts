@@ -45,7 +45,7 @@ export interface SqlAnswer {
 }
 
 /** What an engine must offer: each statement runs to its end, so that no cursor stays open. */
-export interface SqlEngine {
+interface SqlEngine {
   run(sql: string, params: readonly SqlValue[]): SqlAnswer;
   exec(sql: string): void;
   close(): void;

@@ -11,7 +11,7 @@ export interface CashFlow {
   amount: Money;
 }
 
-export interface OutputValue {
+interface OutputValue {
   total: Money;
   /** The day of the work. */
   date: string;
@@ -106,7 +106,7 @@ export interface ObjectFinance {
   debt: Money;
 }
 
-export interface BilledParts {
+interface BilledParts {
   work: Money;
   material: Money;
   notReported: Money;

@@ -54,7 +54,7 @@ export const isUnheaded = ({lines}: IncomingRow) =>
   lines !== undefined && lines.every(line => headingOfLine(line) === '');
 
 /** What the names of the known works tell of a row. */
-export interface KnownNames {
+interface KnownNames {
   /** The known work of the row's very name. */
   namesake: (row: IncomingRow) => WorkRef | null;
   /** Whether works of its name are told apart by what stands behind it: «Грунтовка (Стены)». */

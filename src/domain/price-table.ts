@@ -3,7 +3,7 @@ import type {Money} from './money';
 import {cutCell} from './table-cell';
 import {normalizeUnit} from './work-units';
 
-export interface PriceRow {
+interface PriceRow {
   key: string;
   name: string;
   /** As written in the table; may be empty. */

@@ -6,7 +6,7 @@
  * - `uncounted`: a change of it makes no backup due, though backups carry it;
  * - `lasting`: a start over leaves it.
  */
-export type SettingTrait = 'personal' | 'secret' | 'uncounted' | 'phone' | 'lasting';
+type SettingTrait = 'personal' | 'secret' | 'uncounted' | 'phone' | 'lasting';
 
 /** Every setting of the app; a new one is described here and nowhere else. */
 const TRAITS = {

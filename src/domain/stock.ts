@@ -12,7 +12,7 @@ export interface StockBalance {
   avgPrice: Money;
 }
 
-export interface WriteoffSplit {
+interface WriteoffSplit {
   customerQty: Quantity;
   ownQty: Quantity;
   cost: Money;

@@ -12,7 +12,7 @@ export interface WorkRef extends KnownWork {
   price: number;
 }
 
-export interface WorkToMatch {
+interface WorkToMatch {
   id?: string | null;
   name: string;
   unit: string | null;

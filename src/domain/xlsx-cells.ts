@@ -3,7 +3,7 @@ import {attribute, elements, unescapeXml} from './xlsx-cells-xml';
 import type {XmlElement} from './xlsx-cells-xml';
 
 /** The unpacked workbook: bytes by path inside the archive. */
-export type WorkbookEntries = Readonly<Record<string, Uint8Array>>;
+type WorkbookEntries = Readonly<Record<string, Uint8Array>>;
 
 const MAX_ROWS = 20000;
 /** Price lists use a handful of columns; a single cell far to the right must not fill the memory. */

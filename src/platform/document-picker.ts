@@ -2,7 +2,7 @@ import {getDocumentAsync} from 'expo-document-picker';
 import {cache, copyFile, fileIn} from './files';
 
 /** A document in a temporary place: copy it to keep it. */
-export interface PickedDocument {
+interface PickedDocument {
   uri: string;
   name: string;
   /** Bytes; 0 when the phone does not tell. */

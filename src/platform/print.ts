@@ -10,7 +10,7 @@ interface PrintedSheet {
   margins: {top: number; right: number; bottom: number; left: number};
 }
 
-export interface PrintedFile {
+interface PrintedFile {
   /** Without its ending. The receiver sees it. */
   name: string;
   /** The title of the sheet with the apps to choose from. */

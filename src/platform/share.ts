@@ -3,7 +3,7 @@ import {Share} from 'react-native';
 import {documents} from './files';
 import {currentAddress} from './moved-documents';
 
-export interface SharedFileInfo {
+interface SharedFileInfo {
   /** MIME type. */
   type: string;
   /** The title of the sheet with the apps to choose from. */

@@ -179,7 +179,7 @@ type TextStyleName =
   | 'chip';
 
 type TypeStyle = TextStyle & {fontFamily: string; fontSize: number; lineHeight: number};
-export type TypeScale = Record<TextStyleName, TypeStyle>;
+type TypeScale = Record<TextStyleName, TypeStyle>;
 
 const baseStyles: Record<TextStyleName, [keyof typeof fonts, size: number, lineHeight: number]> = {
   moneyXl: ['display', 32, 36],

@@ -2,7 +2,7 @@ import type {MaterialTerms} from '#/ledger/crews/terms';
 import type {MaterialTermsView} from '#/server/formats/team/crews';
 import {TERMS_OPTIONS} from '#/widgets/crews/terms-texts';
 
-export type ObjectTerms = MaterialTermsView['objects'][number];
+type ObjectTerms = MaterialTermsView['objects'][number];
 
 /** What the server offers, and the terms in force even where it offers them no longer. */
 export function termsOptions(offered: readonly MaterialTerms[], inForce: MaterialTerms | null) {

@@ -2,7 +2,7 @@ import type {FeedEvent} from '#/ledger/feeds/events';
 import type {RoutePath} from '#/ui/navigation/route-path';
 
 /** What a tap on an event opens, and how its line says so. */
-export interface EventOpening {
+interface EventOpening {
   pathname: RoutePath;
   params: Record<string, string>;
   /** What a screen reader says about the tap. */

@@ -12,7 +12,7 @@ import type {Tone} from '#/ui/numbers/money-text';
 import {brigadeTitle} from '#/widgets/crews/brigade-title';
 
 /** The line that says what an event is and how much it comes to. */
-export interface EventLine {
+interface EventLine {
   label: string;
   value: string;
   tone?: Tone;

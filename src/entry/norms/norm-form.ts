@@ -15,7 +15,7 @@ export type NormParams = {
   workId?: string;
 };
 
-export interface NormEntry {
+interface NormEntry {
   workId: string | null;
   materialId: string | null;
   qty: string;

@@ -1,4 +1,4 @@
-export type ChipSide = 'member' | 'owner';
+type ChipSide = 'member' | 'owner';
 
 type Tone = 'muted' | 'info' | 'attention' | 'bad' | 'ok';
 type Text = string | null;

@@ -167,7 +167,7 @@ const isRefused = ({draft}: RecordEntry) =>
   draft?.status === 'rejected' || draft?.status === 'cancelled';
 
 /** What the member has done on an object and no accepted report bills, by what he can expect of it. */
-export interface OpenWork {
+interface OpenWork {
   /** The owner has yet to accept it, or the report that lists it. */
   waiting: Money;
   /** Accepted, and the member has yet to report it. */

@@ -19,10 +19,10 @@ export const BRIGADE_MARK_LABEL = {
   closed: 'доступ закрыт',
 } as const;
 
-export type RecordMarkKind = keyof typeof BRIGADE_MARK_LABEL;
+type RecordMarkKind = keyof typeof BRIGADE_MARK_LABEL;
 
 /** How far a member's record has come on its way to the owner. */
-export interface RecordMark {
+interface RecordMark {
   mark: RecordMarkKind;
   label: string;
   reason: string | null;

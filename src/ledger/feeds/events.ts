@@ -43,7 +43,7 @@ export interface OutputEvent extends EventOf<'output'>, OutputDetails {
   origin?: FeedOrigin;
 }
 
-export interface PurchasePreview {
+interface PurchasePreview {
   lines: MaterialQty[];
   /** How many lines are not listed. */
   more: number;

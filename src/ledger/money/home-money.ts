@@ -62,7 +62,7 @@ export interface RevenuePart {
   repaid: Money;
 }
 
-export interface CustomerAccount extends Pick<Balance, 'owner'> {
+interface CustomerAccount extends Pick<Balance, 'owner'> {
   /** Recorded work that no report bills yet. */
   unbilled: Money;
   /** What the customer was billed, and that work. */

@@ -31,7 +31,7 @@ export const OBJECT_EDIT_FIELDS = [...OBJECT_TEXT_FIELDS, 'start_date', 'end_dat
 type ObjectEditField = (typeof OBJECT_EDIT_FIELDS)[number];
 
 /** A value that is left out is an empty one. */
-export type ObjectFields = {[Field in ObjectEditField]?: string | null};
+type ObjectFields = {[Field in ObjectEditField]?: string | null};
 
 export type ObjectInput = ObjectFields & {name: string};
 

@@ -36,7 +36,7 @@ export interface WorkAtOldPrice {
 }
 
 /** Work that the customer was sent a bill of: it stays as he knows it until he gets a new version. */
-export interface BilledAtOldPrice extends WorkAtOldPrice {
+interface BilledAtOldPrice extends WorkAtOldPrice {
   reports: CountedReport[];
 }
 

@@ -11,7 +11,7 @@ import {
 } from './object-price-list';
 import {nameableWorks} from './works-by-name';
 
-export type NewWorkAnswer = 'new' | 'take' | 'cancel';
+type NewWorkAnswer = 'new' | 'take' | 'cancel';
 
 export interface DialogAnswer {
   text: string;

@@ -40,7 +40,7 @@ export interface PriceLineState extends PriceLine {
 }
 
 /** A work of the default price list that the object has never had. */
-export interface MissingWork {
+interface MissingWork {
   work_type_id: string;
   name: string;
   unit: WorkUnit;
@@ -55,7 +55,7 @@ export interface NewWork {
   alsoDefault?: boolean;
 }
 
-export interface ObjectWithWork {
+interface ObjectWithWork {
   object_work_id: string;
   object_id: string;
   object_name: string;

@@ -85,7 +85,7 @@ const TABLES = {
 type Row<Kind extends TrashKind> = (typeof TABLES)[Kind]['$inferSelect'];
 
 /** What the trash shows of a deleted record, and others of one that is not. */
-export interface Remains {
+interface Remains {
   label: string;
   record_date?: string | null;
   amount?: Money | null;

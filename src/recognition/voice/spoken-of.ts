@@ -21,7 +21,7 @@ import {cardOf, correctedQty, everywhere, isInPacks, isSameRoom, toldSoFar} from
  * The records that «ещё столько же» and «всего вышло» speak of: told before it, on the object that it is for and in the
  * `room` that it names. The last comes first.
  */
-export function spokenOf(
+function spokenOf(
   db: Database,
   dictation: Dictation,
   line: ToldLine,

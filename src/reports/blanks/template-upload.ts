@@ -10,7 +10,7 @@ import {demoReportModel} from './demo-report';
 import type {Template} from './templates';
 import {replaceTemplate, saveTemplate} from './templates';
 
-export interface UploadState {
+interface UploadState {
   /** The kept copy, under the name that the file had where it was picked. */
   file: FileRef | null;
   name: string;
@@ -21,7 +21,7 @@ export interface UploadState {
   busy: string | null;
 }
 
-export interface UploadServices {
+interface UploadServices {
   pickDocuments(types: readonly string[]): Promise<{uri: string; name: string}[]>;
   keepFile(source: string, folder: string, extension: string): Promise<string>;
   deleteFile(uri: string | null | undefined): void;

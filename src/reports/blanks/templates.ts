@@ -11,7 +11,7 @@ import {reportTemplates} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 
 /** A spreadsheet kept on the phone, and where a report goes in it. */
-export interface MappedFile {
+interface MappedFile {
   source_file_uri: string;
   mapping: ReportMapping;
 }

@@ -26,7 +26,7 @@ interface Panel {
 }
 
 /** What is typed into the panels, which aren't drawn while they are far away. */
-export type Panels = Map<string, Panel>;
+type Panels = Map<string, Panel>;
 
 export interface Editor {
   /** As it is at the moment of a press or an answer, which may be long after the drawing. */

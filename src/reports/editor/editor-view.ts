@@ -8,7 +8,7 @@ export interface TotalRow {
   sums: string[];
 }
 
-export interface EditorView {
+interface EditorView {
   works: EditedLine[];
   materials: EditedLine[];
   extras: EditedLine[];

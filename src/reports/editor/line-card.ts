@@ -40,7 +40,7 @@ export function lineCaption(line: ReportLine): string {
   return `по факту: ${qtyWithUnit(qty_fact, unit)}${timesPrice(price_fact)}`;
 }
 
-export interface LineControls {
+interface LineControls {
   /** For a price typed by hand: the way back to the markup, or why there is none. */
   ownPrice: {button: string} | {note: string} | null;
   removal: string | null;

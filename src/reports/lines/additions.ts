@@ -22,7 +22,7 @@ import {BrigadeShortError, writeoffMaterial} from '#/ledger/stock/writeoff-booki
 import {correctWriteoffQty, getWriteoff, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
 import {periodZoneCount} from './period-model';
 
-export interface StockMaterialInput {
+interface StockMaterialInput {
   objectId: string;
   period: Period;
   materialId: string;
@@ -32,7 +32,7 @@ export interface StockMaterialInput {
   markupPct: number;
 }
 
-export interface PeriodWorkInput {
+interface PeriodWorkInput {
   objectId: string;
   period: Period;
   objectWorkId: string;

@@ -113,7 +113,7 @@ export function inRoomPrices(bill: readonly ReportLine[], others: readonly Other
 }
 
 /** Works that may be part of a price beside them, though nothing tells so: «Дом Петровых под ключ», or «Ремонт санузла». */
-export interface PerhapsInPrice<Line> {
+interface PerhapsInPrice<Line> {
   text: string;
   works: Line[];
   /** The recorded work in which the user settles it. */

@@ -274,7 +274,7 @@ function insertDraft(
 }
 
 /** A draft that was left lying, and that could bill the days up to today as well. */
-export interface OpenDraft {
+interface OpenDraft {
   id: string;
   period: Period;
   /** Since when there are days up to today that no draft bills yet. */

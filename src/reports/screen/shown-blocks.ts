@@ -84,7 +84,7 @@ export interface ReportView {
 }
 
 /** In place of the whole screen. */
-export interface EmptyReportView {
+interface EmptyReportView {
   empty: {title: string; hint: string};
 }
 

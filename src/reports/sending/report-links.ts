@@ -24,7 +24,7 @@ export const MAX_LINK_PHOTOS = 12;
 const OVERTAKEN =
   'Пока готовилась ссылка, отчёт изменился, и она отменена. Если она ещё нужна, отправьте её заново.';
 
-export interface LinkedVersion extends ReportContent {
+interface LinkedVersion extends ReportContent {
   reportId: string;
   /** What the customer's page shows. */
   model: ReportModel;

@@ -58,7 +58,7 @@ export interface SendingSteps {
   link(content: ReportContent, model: ReportModel, pressed: ReportSession): Promise<void>;
 }
 
-export interface ReportSender {
+interface ReportSender {
   /** Makes a document and hands it over; only the user's word that it arrived makes the report sent. */
   sendDocument: (
     format: ReportFormat,

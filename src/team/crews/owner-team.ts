@@ -32,7 +32,7 @@ export interface OwnerPhone {
   unbilledWork: (crews: readonly string[], objects: readonly string[]) => Money;
 }
 
-export interface OwnerTeamState {
+interface OwnerTeamState {
   space: string | null;
   /** As they were last loaded, where the first load fails. */
   rows: readonly CrewRow[];

@@ -23,7 +23,7 @@ export function cabinetSummary(db: Database, objectId: string): CabinetSummary {
 }
 
 /** A change from the web cabinet that the books have refused. */
-export interface CabinetFailure {
+interface CabinetFailure {
   id: string;
   /** What the user did. */
   name: string;

@@ -16,7 +16,7 @@ const FURTHEST_AHEAD_MS = 43_200_000;
 const MAX_WORKS = 1000;
 const MAX_TOTAL = 10_000_000_000_000;
 
-export interface DraftSendState {
+interface DraftSendState {
   /** The last list sent, as JSON. */
   digest: string;
   space: string;

@@ -4,7 +4,7 @@ import {accountName} from './account-names';
 import {signedInTeamAccount} from './identity-watch';
 
 /** Whose account holds the books of this phone. */
-export interface BooksAccount {
+interface BooksAccount {
   /** `none`: whoever signs in gets them; `others`: neither side of the signed-in account's sync gets anything. */
   is: 'none' | 'signed in' | 'signed out' | 'others';
   /** The number or address of that account, as far as the phone knows: another device may have changed it. */

@@ -10,7 +10,7 @@ export const TEAM_FOCUS_GAP_MS = 15_000;
 
 export type TickReason = 'focus' | 'timer';
 
-export interface LiveScheduleDeps {
+interface LiveScheduleDeps {
   tick: (reason: TickReason) => Promise<unknown>;
   appActive: () => boolean;
   every?: number;

@@ -5,7 +5,7 @@ import {errorStatus, isBackingOff, isPermanentTeamError, teamBackoffMs} from '#/
 /** The least time between two runs that nothing calls for. */
 export const MEMBER_EVERY_MS = 300_000;
 
-export interface MemberSyncCallbacks {
+interface MemberSyncCallbacks {
   allowed(): boolean;
   /** Whether drafts, reports or returns wait to be sent. */
   outgoing(): boolean;

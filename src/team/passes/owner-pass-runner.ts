@@ -12,7 +12,7 @@ export interface OwnerPassCallbacks {
   followUp(outgoingOnly: boolean): void;
 }
 
-export type OwnerStage = 'idle' | 'head' | 'tail';
+type OwnerStage = 'idle' | 'head' | 'tail';
 
 /** Folds the requests that come while the owner's pass runs into as few further passes as it can. */
 export class OwnerPassRunner {

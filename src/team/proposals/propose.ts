@@ -14,7 +14,7 @@ import {priceToStore, unitToStore} from '#/ledger/prices/work-types';
 import {matchOnObject, proposedName} from './proposal';
 
 /** A work that a crew member has done and the owner's price list lacks. */
-export interface ProposedWork {
+interface ProposedWork {
   name: string;
   unit: WorkUnit;
   price?: Money | null;

@@ -29,7 +29,7 @@ export function sameData(a: unknown, b: unknown): boolean {
   );
 }
 
-export type QueryHost<T> = {
+type QueryHost<T> = {
   store: (value: T) => void;
   /** Takes the failure of a run that nobody called for. */
   fail: (error: unknown) => void;

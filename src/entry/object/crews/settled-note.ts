@@ -15,7 +15,7 @@ import {isTyped, toldDifferences} from './clash-differences';
 import type {SyncedRecord} from './synced-record';
 import {syncedRecord} from './synced-record';
 
-export interface SettledNote {
+interface SettledNote {
   /** For putting it away. */
   id: string;
   /** With its object. */

@@ -19,7 +19,7 @@ export function rowOfSameRequest(
   return row?.request_id === request_id ? row : null;
 }
 
-export type DraftChange = Partial<Omit<RequestDraft, 'id' | 'body'> & {body: DraftBody}>;
+type DraftChange = Partial<Omit<RequestDraft, 'id' | 'body'> & {body: DraftBody}>;
 
 export function changeDraft(db: Database, id: string, change: DraftChange, now: string): void {
   const body = change.body && JSON.stringify(change.body);

@@ -18,7 +18,7 @@ import {changeDraft, draftRow, removeDraft} from './draft-rows';
 
 const RETURN_FIRST = 'Отправленную запись сначала верните в черновики';
 
-export interface DraftInput {
+interface DraftInput {
   /** The free-standing draft to rewrite. */
   id?: string | null;
   space: string;
@@ -28,7 +28,7 @@ export interface DraftInput {
   body: DraftBodyInput;
 }
 
-export interface DraftFilter {
+interface DraftFilter {
   space?: string | null;
   object_id?: string | null;
 }

@@ -24,7 +24,7 @@ export function proposalLine(
   return {id: objectWorkId, ...named(name, unit, 'Работа'), qty, ...(price > 0 && {price})};
 }
 
-export interface WrittenOff {
+interface WrittenOff {
   name: string;
   unit: string;
   qty: Quantity;

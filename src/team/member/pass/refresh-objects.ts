@@ -28,7 +28,7 @@ import type {SentWork} from './new-phone';
 import {enterSentWork, mayLackWork, NOTHING_SENT, sentWork} from './new-phone';
 import type {ListsApi} from './statuses';
 
-export type ObjectsApi = Pick<TeamApi, 'sharedSpaces' | 'sharedObjects' | 'sharedView'>;
+type ObjectsApi = Pick<TeamApi, 'sharedSpaces' | 'sharedObjects' | 'sharedView'>;
 
 const DNS_NAMESPACE = '6ba7b810-9dad-11d1-80b4-00c04fd430c8';
 const NOT_A_MEMBER: readonly unknown[] = [401, 403, 404];

@@ -17,7 +17,7 @@ import {applyReportView} from './report-answers';
 import type {BrigadeReport, ReportWriter} from './report-rows';
 import {brigadeReportRow, dropSubmission, OUTGOING} from './report-rows';
 
-export type ReportsApi = Pick<TeamApi, 'submitReport' | 'withdrawReport' | 'myReports'>;
+type ReportsApi = Pick<TeamApi, 'submitReport' | 'withdrawReport' | 'myReports'>;
 
 /** So long a submission without an answer may still be on its way to the server. */
 export const LOST_GRACE_MS = 600_000;

@@ -25,7 +25,7 @@ export interface UnmatchedItem {
   unit: string;
 }
 
-export interface MatchedWork {
+interface MatchedWork {
   lines: DraftLine[];
   unmatched: UnmatchedItem[];
   transcript: string;

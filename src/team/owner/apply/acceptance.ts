@@ -102,7 +102,7 @@ async function report(
   }
 }
 
-export interface AppliedBatch {
+interface AppliedBatch {
   applied: number;
   errors: {id: string; reason: string}[];
 }

@@ -34,7 +34,7 @@ export function isMadeBy(acceptance: Generation): (recordId: string) => boolean 
 export const undoneIds = (request: OwnerRequest): string[] =>
   Array.from({length: undoneGens(request)}, (_, gen) => idsOf({id: request.id, gen})).flat();
 
-export interface BudgetDeps extends ServiceDeps {
+interface BudgetDeps extends ServiceDeps {
   drawn(): string[];
 }
 

@@ -32,7 +32,7 @@ const GIVEN_UP =
 /** With the waits between them, half an hour: what holds back the others must end. */
 const MOST_TRIES = 6;
 
-export type CommandsApi = Pick<
+type CommandsApi = Pick<
   KeloClient['team'],
   'commandsToApply' | 'commandStatus' | 'commandApplied' | 'commandFailed'
 >;
@@ -41,7 +41,7 @@ export interface CabinetDeps extends CommandDeps {
   nowMs: () => number;
 }
 
-export interface CabinetCounts {
+interface CabinetCounts {
   applied: number;
   failed: number;
   retry: number;

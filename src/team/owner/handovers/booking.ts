@@ -17,7 +17,7 @@ import type {GiveLine, Handover} from './handover-rows';
 import {listHandovers} from './handover-rows';
 
 /** What the books need of a handover. Each step here is part of the caller's transaction. */
-export type Bookable = Pick<
+type Bookable = Pick<
   Handover,
   'id' | 'space' | 'member_id' | 'object_id' | 'source_object_id' | 'parsed' | 'created_at'
 >;

@@ -8,7 +8,7 @@ import {crewsShare} from '#/team/owner/apply/labor';
 import {inboxViews} from './stored-requests';
 
 /** What a crew has coming for a record of the owner's books that was made from its request. */
-export interface CrewPay {
+interface CrewPay {
   requestId: string;
   crew: string;
   amount: Money;

@@ -21,7 +21,7 @@ export interface Decision {
   again?: Money;
 }
 
-export interface ReplacedPart {
+interface ReplacedPart {
   /** What is left of the record. */
   of: string;
   items: readonly OutputLine[];

@@ -10,7 +10,7 @@ import {workLines} from '#/team/owner/apply/request-terms';
 import {viewsWhere} from './stored-requests';
 
 /** Work that a crew has sent for another object, too. */
-export interface SentElsewhere {
+interface SentElsewhere {
   id: string;
   text: string;
 }
