@@ -1,9 +1,7 @@
-import {and, between, eq, gt, inArray, isNull, lte, not, or, sql} from 'drizzle-orm';
+import {and, between, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasAny, hasLive} from '#/db/has-rows';
-import {isOneOf} from '#/db/one-of';
-import {cashOps, purchases} from '#/db/schema/ledger';
-import {llmJobs, trash} from '#/db/schema/records';
+import {hasAny} from '#/db/has-rows';
+import {llmJobs} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {
@@ -25,14 +23,12 @@ import {
 import {openBills} from '#/ledger/bills/billing';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {crewNamed} from '#/ledger/crews/crew-named';
-import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobContext, jobResult, listJobs, namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {receivedByObject} from '#/ledger/money/cash';
-import {isReturn} from '#/ledger/money/refunds';
 import {
   allSites,
   DENIES,
@@ -46,6 +42,7 @@ import {isOfReturn, ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import type {Entered} from './entered-money';
 import {paymentsOf, spentOn, spentOrBought, wordsOf} from './entered-money';
+import {isDoneSince} from './entered-since';
 import {isMisplacedWhole, MISPLACED, misplacedPurchases} from './misplaced-purchase';
 import {isUnknownPayer, siteOfMoney} from './other-object';
 
@@ -85,83 +82,11 @@ interface Heard extends ToldSum, Pick<ToldEntry, 'before'> {
   meant: {id: string} | null;
 }
 
-/** A payout of which all came back is cancelled, and says nothing of it. */
-function hasGivenBack(db: Database, since: string, words: string): boolean {
-  const crew = crewNamed(db, words);
-  const {member_id, cash_op_id} = teamPayouts;
-  const isHis = crew ? isOneOf(member_id, crewsOfPerson(db, crew.id)) : sql`0`;
-  const payouts = db.select({cash_op_id}).from(teamPayouts).where(isHis);
-  return hasAny(db, cashOps, and(gt(cashOps.deleted_at, since), inArray(cashOps.id, payouts)));
-}
-
 /** What an expense was for, as its customer may read it on his bill: the sum stands in a field of its own. */
 export function noteOf({words, sum, was_sum, is_expense, service}: ToldSum): string {
   if (!is_expense) return words;
   return service || (sum && !was_sum ? withoutSum(words, sum) : words);
 }
-
-/** What a customer got back lowers his payment, whose comment tells of it then, or takes it away. */
-function hasReturned(db: Database, since: string, one: ToldSum): boolean {
-  const {id, category, amount, note, updated_at, deleted_at} = cashOps;
-  const isNoted = sql`instr(${note}, ${noteOf(one)}) > 0`;
-  const isLowered = and(isNull(deleted_at), gt(updated_at, since), isNoted);
-  const deleted = db.select({id: trash.record_id}).from(trash).where(gt(trash.created_at, since));
-  // «Аванс вернул» names no sum.
-  const isAnySum = !one.sum && isReturn(one.words);
-  const isOfSum = isAnySum ? undefined : between(amount, ...aboutSum(one.sum ?? 0));
-  const isGone = and(inArray(id, deleted), isOfSum);
-  return hasAny(db, cashOps, and(eq(category, 'customer_payment'), or(isLowered, isGone)));
-}
-
-/** He went to enter it, and something came of it: the form of a payment opens with his words, whatever sum he types. */
-function hasCome(
-  db: Database,
-  told: ToldMoney,
-  since: string,
-  one: ToldSum,
-  others: readonly Money[],
-  crew?: string,
-): boolean {
-  // The form of a payout has none of them. One that was cancelled stays there without its money.
-  const {member_id, cash_op_id, created_at} = teamPayouts;
-  const isPaidOut = and(eq(member_id, crew ?? ''), gt(created_at, since));
-  const paidOut = db.select({cash_op_id}).from(teamPayouts).where(isPaidOut);
-  if (crew && hasLive(db, cashOps, inArray(cashOps.id, paidOut))) return true;
-  const {words, sum, is_expense} = one;
-  const isNoted = (note: string) => sql`instr(${cashOps.note}, ${note}) > 0`;
-  // Without its sum in words, another delivery is called the same.
-  const isOfSum = between(cashOps.amount, ...aboutSum(sum ?? 0));
-  const isHis = or(isNoted(words), and(isNoted(noteOf(one)), isOfSum));
-  const isByHand = isNull(cashOps.purchase_id);
-  // What a crew has given back changes its payout.
-  const isChanged = gt(cashOps.updated_at, since);
-  if (told === 'paid')
-    return (
-      hasLive(db, cashOps, and(isByHand, isChanged, isHis)) ||
-      (is_expense ? hasReturned(db, since, one) : hasGivenBack(db, since, words))
-    );
-  const isPaid = and(isByHand, gt(cashOps.created_at, since));
-  const isBought = and(gt(purchases.created_at, since), not(isOneOf(purchases.total, others)));
-  // The receipt of gloves alone leaves an expense.
-  const isSpent = and(isPaid, or(isHis, eq(cashOps.category, 'other')));
-  return hasLive(db, purchases, isBought) || hasLive(db, cashOps, isSpent);
-}
-
-/** What went back to the shop makes an old purchase smaller; where all of it did, that is deleted. */
-const isPurchaseCorrected = (db: Database, since: string) =>
-  hasAny(db, purchases, and(gt(purchases.updated_at, since), lte(purchases.created_at, since)));
-
-/** What was read of it turned out to be in the books, or not to belong there. */
-const isDropped = (db: Database, since: string, {words}: ToldSum) =>
-  hasAny(
-    db,
-    llmJobs,
-    and(
-      eq(llmJobs.kind, 'voice_receipt'),
-      gt(llmJobs.deleted_at, since),
-      sql`${llmJobs.result_json} ->> 'transcript' = ${words}`,
-    ),
-  );
 
 /** With a sum one of the goods tells enough, without it each has to be there. */
 function isSpentOn({words, sum, items = []}: ToldSum, goods: readonly NamedGoods[]): boolean {
@@ -471,6 +396,7 @@ export function toldMoney(
   return said.flatMap(({sum = null, was_sum: wrong = null, ...rest}, index) => {
     // «Клей был не за две четыреста, а за две триста»: the line is corrected, with its sum.
     const was_sum = isAmended(rest) ? null : wrong;
+    const one = {...rest, sum};
     const key = `${told} ${index}`;
     const since = wentToEnter[key];
     const others = [...said.filter((_, i) => i !== index), ...sums_elsewhere].flatMap(
@@ -479,33 +405,26 @@ export function toldMoney(
     const isOfOld = rest.is_return || isAmended(rest);
     const changesPurchase = isOfOld || (told === 'bought' && was_sum !== null);
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
-    const isDone =
-      since &&
-      (isDropped(db, since, rest) ||
-        (changesPurchase
-          ? isPurchaseCorrected(db, since)
-          : hasCome(db, told, since, {...rest, sum, was_sum}, others, crew)));
+    const went = {told, others, crew, changesPurchase};
+    const isDone = since && isDoneSince(db, since, {...one, note: noteOf({...one, was_sum})}, went);
     if (isDone || (rest.before && sum === 0)) return [];
-    const before = isOfOld ? undefined : find({...rest, sum}, crew);
+    const before = isOfOld ? undefined : find(one, crew);
     // «Не тринадцать пятьсот, а тринадцать четыреста» is about the same, and still to be put right.
     const isWrong = told === 'paid' && was_sum !== null && before?.found.amount !== sum;
-    const isAgain = before?.isSure && isForNewWork({...rest, sum}, before.found);
+    const isAgain = before?.isSure && isForNewWork(one, before.found);
     const isKnown = before?.isSure && !isWrong && !isAgain && isOfDay(rest, before.found);
-    const entered = isKnown ? before.found : correctedLater({...rest, sum});
+    const entered = isKnown ? before.found : correctedLater(one);
     // Of a purchase that cost more, another sum may name another line.
     const isPart = entered?.purchase_id && sum && aboutSum(sum)[1] < entered.amount;
     if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
     const like = sum === null || entered || isAgain ? undefined : before?.found;
-    const last = entered || like ? undefined : lastPaid({...rest, sum});
+    const last = entered || like ? undefined : lastPaid(one);
     const corrects =
       !entered && was_sum !== null
-        ? (find({...rest, sum: was_sum}, crew, true)?.found ??
-          misremembered({...rest, sum}, was_sum))
+        ? (find({...rest, sum: was_sum}, crew, true)?.found ?? misremembered(one, was_sum))
         : undefined;
     const isNew = told === 'bought' && !entered && (isOfOld || was_sum === null);
-    const waiting = isNew
-      ? waitingPurchase(db, {...rest, sum}, daysOf(rest), toldBesides(rest))
-      : undefined;
+    const waiting = isNew ? waitingPurchase(db, one, daysOf(rest), toldBesides(rest)) : undefined;
     const own = waiting && isReadFrom(rest.words, waiting) ? waiting : undefined;
     const known = corrects ?? like;
     const isMisplaced =
