@@ -1,5 +1,6 @@
-import {and, eq, isNull, lte} from 'drizzle-orm';
+import {and, eq, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
@@ -38,9 +39,8 @@ export function packDoubts(
     if (!pack || qty * FEW_IN_PACK > pack) return [];
     const inPacks = roundQty(qty * pack);
     if (inPacks > available) return [];
-    const {material_id: of, qty: used, deleted_at} = writeoffs;
-    const isSoLittle = and(eq(of, material_id), lte(used, qty), isNull(deleted_at));
-    if (db.select({used}).from(writeoffs).where(isSoLittle).limit(1).all().length > 0) return [];
+    const isSoLittle = and(eq(writeoffs.material_id, material_id), lte(writeoffs.qty, qty));
+    if (hasLive(db, writeoffs, isSoLittle)) return [];
     const [typed, held, all] = [qty, pack, inPacks].map(some => qtyWithUnit(some, unit));
     const text = `«${name}»: ${typed}. Если это ${qty} уп. по ${held}, нужно ${all}.`;
     return {material_id, text, inPacks};

@@ -1,9 +1,10 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {eq} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findLive} from '#/db/find-row';
 import {inBulk} from '#/db/immediately';
 import {objects, objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
 import {mergeLines} from '#/ledger/bills/line-sources';
@@ -66,11 +67,7 @@ export function replaceWorkType(
 }
 
 function liveWork(tx: Database, workTypeId: string): WorkType {
-  const work = tx
-    .select()
-    .from(workTypes)
-    .where(and(eq(workTypes.id, workTypeId), isNull(workTypes.deleted_at)))
-    .get();
+  const work = findLive(tx, workTypes, workTypeId);
   if (!work) throw new DomainError('Работа уже удалена или объединена');
   return work;
 }

@@ -41,7 +41,7 @@ export function readMaterialCard(db: Database, id: string): MaterialCardData | n
 }
 
 export const findMaterial = (db: Database, id: string): Material | null =>
-  findLive(db, materials, id) ?? null;
+  findLive(db, materials, id);
 
 /** Its records keep their figures: a hundred pieces would be a hundred packs. */
 export function unitDoubts(

@@ -5,6 +5,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findLive} from '#/db/find-row';
 import {cashOps, materialUses, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {LineFigures, Money, Period, ReportLine} from '#/domain';
@@ -60,11 +61,7 @@ export const isLiveReportOf = (objectId: string) =>
   and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
 
 export function getReportHead(db: Database, id: string): Report | null {
-  const report = db
-    .select()
-    .from(reports)
-    .where(and(eq(reports.id, id), isNull(reports.deleted_at)))
-    .get();
+  const report = findLive(db, reports, id);
   return report ? withToldZones(db, report) : null;
 }
 
