@@ -11,7 +11,7 @@ import {editedMaterial} from '#/team/owner/inbox/edited-material';
 import type {packedLines} from '#/team/owner/inbox/packed-lines';
 import {FormError} from '#/ui/errors/form-error';
 import {followed, keyedAs} from '#/ui/forms/follow';
-import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readAmount, typedQty} from '#/ui/numbers/typed-numbers';
 
 export interface LineTexts {
   qty: string;
@@ -143,13 +143,15 @@ const sentMaterial = ({ref, ...material}: RequestMaterial) => (ref ? {...materia
 
 /** The material of a work, for the volumes as they are typed. */
 export const materialNow = (db: Database, req: OwnerRequest, lines: readonly LineTexts[]) =>
-  editedMaterial(db, req, lines.map(typedQty));
-
-const typedQty = ({qty}: LineTexts) => roundQty(readQty(qty).value ?? 0);
+  editedMaterial(
+    db,
+    req,
+    lines.map(line => typedQty(line.qty)),
+  );
 
 function editedItem(req: OwnerRequest, line: RequestLine, texts: LineTexts) {
   const name = line.name || 'позиция';
-  const qty = typedQty(texts);
+  const qty = typedQty(texts.qty);
   if (qty <= 0) throw new FormError(`Укажите количество: ${name}`);
   const item = {...subjectOf(line), qty};
   if (!hasPrices(req)) return item;

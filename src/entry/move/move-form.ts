@@ -4,7 +4,7 @@ import {roundQty} from '#/domain';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import type {MoveInput, StockMove} from '#/ledger/stock/moves';
 import {refusedWay, THROUGH_WAREHOUSE} from '#/ledger/stock/moves';
-import {readQty} from '#/ui/numbers/typed-numbers';
+import {typedQty} from '#/ui/numbers/typed-numbers';
 import type {ChosenPlace} from '#/widgets/places/place-options';
 
 export interface MoveEntry {
@@ -69,7 +69,7 @@ export function readMove(
   {material_id, from, to, qty: typed}: MoveEntry,
   move_date: string | null,
 ): MoveInput | null {
-  const qty = roundQty(readQty(typed).value ?? 0);
+  const qty = typedQty(typed);
   if (!material_id || to === undefined || !(qty > 0) || !move_date) return null;
   return {material_id, from_object_id: from, to_object_id: to, qty, move_date};
 }

@@ -1,13 +1,13 @@
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
-import {kopecksToInput, lineAmount, nearestKopeck, roundQty, sumKopecks} from '#/domain';
+import {kopecksToInput, lineAmount, nearestKopeck, sumKopecks} from '#/domain';
 import {costing} from '#/entry/receipt/paid-sum';
 import {intoLine} from '#/widgets/materials/created-material';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import {newLineKey} from '#/ui/kit/line-key';
-import {readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
+import {readAmount, readQty, totalOrNone, typedQty} from '#/ui/numbers/typed-numbers';
 import type {ChosenPlace} from '#/widgets/places/place-options';
 
 export interface PurchaseEntryLine {
@@ -50,7 +50,7 @@ function readLine({material_id, qty, price, paid}: PurchaseEntryLine, fromCustom
   const isAsPaid = paid !== undefined && nearestKopeck(paid) === typed;
   return {
     material_id,
-    qty: roundQty(readQty(qty).value ?? 0),
+    qty: typedQty(qty),
     price: fromCustomer ? 0 : isAsPaid ? paid : typed,
   };
 }

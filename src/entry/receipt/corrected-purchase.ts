@@ -12,7 +12,7 @@ import {isWhole, misplacedPurchases} from '#/recognition/voice/misplaced-purchas
 import {boughtBefore} from '#/recognition/voice/told-earlier';
 import {correctsPriceOnly} from '#/recognition/voice/told-for-all';
 import {changedLine} from '#/ui/kit/line-key';
-import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readAmount, readQty, typedQty} from '#/ui/numbers/typed-numbers';
 import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {ReceiptLine} from './receipt-lines';
 import {unitOf} from './receipt-lines';
@@ -179,7 +179,7 @@ export function correctionOf(
   if (isOfWhole(line)) return misplacedWhole(db, line, day);
   const {purchase, was, isReturn, place, wrongly = [], isOpen} = line.corrects ?? {};
   const isWrong = (one: Bought) => wrongly.some(place => samePlace(place, one.place));
-  const qty = roundQty(readQty(line.qty).value ?? 0);
+  const qty = typedQty(line.qty);
   const said = readAmount(line.price).value ?? 0;
   const known = purchasesWith(db, line.target, isReturn).map(one =>
     isWrong(one) ? {...one, to: place} : one,

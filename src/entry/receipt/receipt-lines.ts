@@ -29,7 +29,7 @@ import type {BoughtPack} from '#/recognition/bought-pack';
 import {packAsBefore} from '#/recognition/bought-pack';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {ReceiptItem} from '#/server/formats/receipts';
-import {qtyToInput, readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readAmount, readQty, totalOrNone, typedQty} from '#/ui/numbers/typed-numbers';
 import {unitMeant} from '#/widgets/materials/material-fields';
 
 export interface ReceiptLine {
@@ -229,7 +229,7 @@ export function paidFor(lines: readonly ReceiptLine[], printed: Money | null): M
   return isRoundedOff || Math.abs(printed - sum) <= lines.length ? printed : sum;
 }
 
-export const qtyOf = ({qty}: ReceiptLine): Quantity => roundQty(readQty(qty).value ?? 0);
+export const qtyOf = ({qty}: ReceiptLine): Quantity => typedQty(qty);
 
 /** Another quantity for the same sum. */
 export function spread(
@@ -319,7 +319,7 @@ export function recounted(
   typed: string,
   countedIn: string | undefined,
 ): Partial<ReceiptLine> {
-  const qty = roundQty(readQty(typed).value ?? 0);
+  const qty = typedQty(typed);
   const amount = line.paid || (isRecounted({...line, countedIn}) ? line.amount : 0);
   return {...(amount > 0 && qty > 0 && spread(line, qty, amount)), qty: typed, countedIn};
 }

@@ -15,7 +15,7 @@ import type {StockLine} from '#/ledger/stock/warehouse';
 import type {ManualWriteoffInput} from '#/ledger/stock/writeoff-booking';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
 import {newLineKey} from '#/ui/kit/line-key';
-import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, typedQty} from '#/ui/numbers/typed-numbers';
 import type {ChosenPlace} from '#/widgets/places/place-options';
 
 /** A tool serves many objects before it is worn out. */
@@ -35,7 +35,7 @@ export function readWriteoff(
   {material_id, place, qty: typed}: Omit<WriteoffEntry, 'reusableMode'>,
   for_date: string | null,
 ): ManualWriteoffInput | null {
-  const qty = roundQty(readQty(typed).value ?? 0);
+  const qty = typedQty(typed);
   if (!material_id || place === undefined || qty <= 0 || !for_date) return null;
   return {material_id, qty, object_id: place, for_date};
 }

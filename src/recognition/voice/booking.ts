@@ -45,7 +45,7 @@ import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {standing} from '#/ledger/trash/versions';
 import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
-import {readQty} from '#/ui/numbers/typed-numbers';
+import {typedQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
 import {openCorrections} from './corrections';
@@ -147,7 +147,7 @@ function workLine(line: VoiceWorkLine, works: Live): OutputLine {
 
 /** Null for one that can't be written off. */
 function usedQty(line: VoiceWriteoffLine): Quantity | null {
-  const qty = roundQty(readQty(line.qty).value ?? 0);
+  const qty = typedQty(line.qty);
   return qty > 0 && qty <= MAX_QTY ? qty : null;
 }
 

@@ -11,7 +11,7 @@ import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {isOtherRoom} from '#/ledger/output/same-room';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
-import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, typedQty} from '#/ui/numbers/typed-numbers';
 import {isBeingDeleted} from '#/ui/undo/pending-delete';
 import type {VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 
@@ -55,7 +55,7 @@ type Room = string | null | undefined;
 export const isSameRoom = (one: Room, other: Room): boolean =>
   Boolean(one) === Boolean(other) && !isOtherRoom(one, other);
 
-export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
+export const correctedQty = (line: ToldLine): Quantity => typedQty(line.qty);
 
 /** Also that there was none: «засор вчера был бесплатно». */
 export const namesPrice = ({spoken = null}: ToldLine): boolean => spoken !== null;

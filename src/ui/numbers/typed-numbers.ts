@@ -1,5 +1,5 @@
-import type {Money} from '#/domain';
-import {parseQty, parseRubles} from '#/domain';
+import type {Money, Quantity} from '#/domain';
+import {parseQty, parseRubles, roundQty} from '#/domain';
 import {evalSum} from './sum';
 
 /** What a number field holds: nothing, something unreadable, or a value. */
@@ -21,6 +21,9 @@ export function readAmount(text: string): TypedNumber {
 export function readQty(text: string): TypedNumber {
   return read(text, parseQty);
 }
+
+/** As it is stored; 0 for what is no number. */
+export const typedQty = (text: string): Quantity => roundQty(readQty(text).value ?? 0);
 
 /** What is wrong with a text that `parse` can't read, in words for the label of its field. */
 export function numberFault(text: string, parse: (text: string) => number | null): string | null {
