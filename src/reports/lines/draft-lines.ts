@@ -120,9 +120,8 @@ function withLeftOutNow(
     }
     // Its receipt may have come since, or another price been recorded.
     const priced = {...line, price_fact: recorded.get(line)?.price_fact ?? line.price_fact};
-    // A typed quantity may be more than was left out, and what has no price was in no record.
-    const isKept = line.is_adjusted && (left > 0 || priced.price_fact === 0);
-    if (isKept && left >= before) return priced;
+    // A typed quantity may be more than was left out.
+    if (line.is_adjusted && left >= before) return priced;
     return left > 0 ? {...priced, qty_billed: left} : [];
   });
 }
