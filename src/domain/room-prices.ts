@@ -1,3 +1,4 @@
+import {sumKopecks} from './money';
 import type {Money} from './money';
 import {nameScore} from './named-sites';
 import {isService} from './paid-services';
@@ -169,8 +170,8 @@ export function isForOneCustomer({name, unit}: {name: string; unit: string | nul
 }
 
 /** «Вся электрика» is no work that «Вся сантехника» may include, but twelve of «Замена всех розеток» are. */
-const isSumForAll = ({name, qty_billed, qty_fact}: LineInRoom): boolean =>
-  isCalledForAll(name) && (qty_billed || qty_fact) <= 1;
+export const isSumForAll = ({kind, name, qty_billed, qty_fact}: LineInRoom): boolean =>
+  kind !== 'material' && isCalledForAll(name) && (qty_billed || qty_fact) <= 1;
 
 const worksBeside = (price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] =>
   bill.filter(
@@ -184,18 +185,25 @@ const worksBeside = (price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom
 export const worksInSum = (line: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] =>
   isSumForAll(line) ? worksBeside(line, bill) : [];
 
-/** One sum, which comes to more than all works beside it, also where only half of it is billed. */
-function isMainSum(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
-  const isSum = (line.kind === 'work' && line.qty_billed <= 1) || isAgreedSum(line);
+/** What it comes to in full, also where only half of it is billed. */
+function wholeSum(line: LineInRoom): number {
   const {billed} = reportTotals([line]);
   const typed = isFirstHalf(line.name) ? 2 * billed : billed;
-  const whole = Math.max(typed, line.price_billed, line.price_fact);
+  return Math.max(typed, line.price_billed, line.price_fact);
+}
+
+/** One sum, which comes to more than all works beside it. «Вся плитка» and «Вся сантехника» do so together. */
+function isMainSum(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
+  const isSum = (line.kind === 'work' && line.qty_billed <= 1) || isAgreedSum(line);
+  const prices = isSumForAll(line)
+    ? bill.filter(other => isSumForAll(other) && isForRoomOf(line, other))
+    : [line];
   return (
     isSum &&
     !isRoomPrice(line) &&
-    billed > 0 &&
+    reportTotals([line]).billed > 0 &&
     roomKind(line.name) === undefined &&
-    whole > reportTotals(worksBeside(line, bill)).fact
+    sumKopecks(prices.map(wholeSum)) > reportTotals(worksBeside(line, bill)).fact
   );
 }
 

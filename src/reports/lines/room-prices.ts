@@ -7,7 +7,6 @@ import {
   formatPeriod,
   formatRub,
   groupBy,
-  isBilledPrice,
   isCalledLike,
   isCalledPart,
   isFromEarlier,
@@ -15,6 +14,7 @@ import {
   isPriceOfTrade,
   isPriceOfWork,
   isRoomPrice,
+  isSumForAll,
   isUsedByWork,
   isWhole,
   isWorthReminding,
@@ -126,10 +126,7 @@ export function besidePrices<Line extends ReportLine>(
 ): PerhapsInPrice<Line>[] {
   const all = [...bill, ...others.flatMap(({lines}) => lines)].map(asRecorded);
   const rooms = roomsOf(all, []);
-  const isPrice = (line: ReportLine) =>
-    isBilledPrice(line) ||
-    isPriceOfTrade(line, bill) ||
-    (line.kind === 'work' && isOfPlace(line.name, rooms));
+  const isPrice = (line: ReportLine) => isSumForAll(line) || isOfPlace(line.name, rooms);
   let left = worksOf(bill, true).filter(
     line => !isPrice(line) && chargesOfRoom(all, line).length === 0,
   );
@@ -150,22 +147,36 @@ export function besidePrices<Line extends ReportLine>(
     const sum = formatRub(reportTotals(works).billed);
     const advice = isUnclear
       ? 'Если они сделаны в комнате со своей ценой, укажите её в их записи.'
-      : 'Если они входят в эту цену, уберите их.';
-    const text = `${lead} на ${sum}. ${advice}`;
+      : 'Если они входят в цену, уберите их.';
+    const text = `${lead} на ${sum}: ${largestOf(works)}. ${advice}`;
     notes.push({text, works, ...(isUnclear && {record: {label: 'Указать комнату', work}})});
   };
-  for (const price of placed) {
+  // A work beside the prices of two trades may be in either.
+  const noteBeside = (
+    standFor: (work: Line) => readonly ReportLine[],
+    leadOf: (titles: string) => string,
+  ) => {
+    const titlesOf = (work: Line) =>
+      [...new Set(standFor(work).map(price => `«${titleOf(price)}»`))].join(', ');
+    for (const [titles, works] of groupBy(left, titlesOf)) {
+      if (titles) noteOn(leadOf(titles), work => works.includes(work));
+    }
+  };
+  const isThere = (price: ReportLine, work: Line) => {
     const room = ownRoom(price) ?? roomNamed(price.name, rooms);
-    const isThere = (work: Line) => !room || roomKey(room) === roomKey(work.zone);
-    noteOn(`Рядом с «${titleOf(price)}» выставлены другие работы`, isThere);
-  }
+    return !room || roomKey(room) === roomKey(work.zone);
+  };
+  noteBeside(
+    work => placed.filter(price => isThere(price, work)),
+    titles => `Рядом с ${titles} выставлены другие работы`,
+  );
   for (const {bill: before, lines} of others) {
     const prices = pricesForMore(lines);
-    for (const price of prices) {
-      const since = `В отчёте за ${formatPeriod(before)} уже стоит «${titleOf(price)}»`;
-      const isFor = (work: Line) => pricesFor(prices, work).includes(price);
-      noteOn(`${since}, а здесь выставлены работы`, isFor);
-    }
+    const since = `В отчёте за ${formatPeriod(before)} уже стоит`;
+    noteBeside(
+      work => pricesFor(prices, work),
+      titles => `${since} ${titles}, а здесь выставлены работы`,
+    );
   }
   const isRoomless = (work: Line) => ofRooms.length > 0 && !ownRoom(work);
   noteOn('Выставлены работы без комнаты', isRoomless, true);
@@ -204,6 +215,18 @@ function refusedPrices<Line extends ReportLine>(
 /** «Комната под ключ» as an own line without its room: only the user knows which it is. */
 const isOfSomeRoom = (line: ReportLine): boolean =>
   line.kind === 'extra' && !line.zone && roomKey(roomOfPrice(line.name)) === 'комната';
+
+const MOST_NAMED = 3;
+
+/** By their names, those that cost the most first. */
+function largestOf(works: readonly ReportLine[]): string {
+  const sums = groupBy(works, ({name}) => name);
+  const names = Array.from(sums, ([name, own]) => ({name, sum: reportTotals(own).billed}))
+    .sort((a, b) => b.sum - a.sum)
+    .map(({name}) => name);
+  const more = names.length > MOST_NAMED ? ` и ещё ${names.length - MOST_NAMED}` : '';
+  return names.slice(0, MOST_NAMED).join(', ') + more;
+}
 
 const titleOf = (price: ReportLine) => lineTitle({name: price.name, zone: ownRoom(price)});
 

@@ -276,6 +276,38 @@ test('prices of two trades in one room are no works of each other', () => {
   expect(hints(FIRST)).toEqual([expect.stringMatching(/ на 1\s200\s/)]);
 });
 
+/** «Вся плитка» and «Вся сантехника» are agreed, and their works recorded by the metre. */
+function openBathroom(metres: number) {
+  const books = openWiredFlat();
+  const {priced, work} = books;
+  work(priced('Вся плитка', 85_000_00), 1, FIRST.from);
+  work(priced('Вся сантехника', 60_000_00), 1, FIRST.from);
+  work(priced('Укладка плитки', 1_800_00, 'м²'), 20, FIRST.from);
+  work(priced('Разводка трубы', 400_00, 'м'), metres, FIRST.from);
+  work(priced('Установка унитаза', 3_000_00), 1, FIRST.from);
+  return books;
+}
+
+test.each([
+  ['less than either', 20, '57 500', 'Укладка плитки, Штробление, Разводка трубы'],
+  ['more than one of them', 60, '73 500', 'Укладка плитки, Разводка трубы, Штробление'],
+  ['more than either', 200, '129 500', 'Разводка трубы, Укладка плитки, Штробление'],
+])('works of two trades for %s may be in the prices of both', (_, metres, sum, named) => {
+  const {hints} = openBathroom(metres);
+  expect(hints(FIRST).map(text => text.replaceAll('\u00a0', ' '))).toEqual([
+    `Рядом с «Вся плитка», «Вся сантехника» выставлены другие работы на ${sum} ₽: ${named} и ещё 1. Если они входят в цену, уберите их.`,
+  ]);
+});
+
+test('a price for all of a trade is no work that an earlier one for another may include', () => {
+  const {priced, work, hints, send} = openWiredFlat();
+  work(priced('Вся плитка', 85_000_00), 1, FIRST.from);
+  send(FIRST, ['Штробление']);
+  work(priced('Вся сантехника', 60_000_00), 1, SECOND.from);
+  work(priced('Разводка трубы', 400_00, 'м'), 200, SECOND.from);
+  expect(hints(SECOND)).toEqual([expect.stringMatching(/ на 80\s000\s₽: Разводка трубы\. /)]);
+});
+
 test('works of a room that isn’t finished wait, whatever was billed there', () => {
   const {priced, work, lamp, offers, send} = openWiredFlat();
   const bath = {note: 'Санузел'};
