@@ -21,6 +21,7 @@ import {
   isFromEarlier,
   isPriceOfWork,
   isRoomPrice,
+  isSumForAll,
   isUsedByWork,
   isWhole,
   linesTakenOut,
@@ -192,7 +193,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
       );
       const isForFlat = takenForFlat(lines, bills.slice(0, at));
       const pricesSoFar = (line: ReportLine) =>
-        line.kind === 'extra' || isWhole(line.name)
+        line.kind === 'extra' || isWhole(line.name) || isSumForAll(line)
           ? undefined
           : prices
               .slice(0, at + 1)

@@ -1,7 +1,15 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {ReportLine} from '#/domain';
-import {groupBy, hasPriceForMore, isWorkAmong, roomKey, sumLeftOut, workIn} from '#/domain';
+import {
+  groupBy,
+  hasPriceForMore,
+  isSumForAll,
+  isWorkAmong,
+  roomKey,
+  sumLeftOut,
+  workIn,
+} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {hideFinding, readDismissed} from '#/ledger/dismissed-findings';
@@ -17,9 +25,9 @@ export interface PerhapsOwed extends LeftOut {
   promised?: readonly string[] | undefined;
 }
 
-/** The other half of a price is owed, though what was taken out beside it may be in that price. */
+/** Another price is owed, or the other half of one, though what was taken out beside it may be in a price. */
 export const partOfRoom = ({line, billedAt}: LeftOut): string =>
-  `${roomKey(line.zone) ?? ''}${billedAt === undefined ? '' : ':rest'}`;
+  `${roomKey(line.zone) ?? ''}${billedAt === undefined && !isSumForAll(line) ? '' : ':rest'}`;
 
 /**
  * Without what the user has said that the customer doesn't owe: a lower price was agreed for a job that was given up. He

@@ -308,6 +308,18 @@ test('a price for all of a trade is no work that an earlier one for another may 
   expect(hints(SECOND)).toEqual([expect.stringMatching(/ на 80\s000\s₽: Разводка трубы\. /)]);
 });
 
+test.each([
+  ['waits', {name: 'Вся сантехника', qty: 0}, '60 000'],
+  ['is billed by half', {name: 'Вся сантехника', price: 30_000_00}, '30 000'],
+])('the price of a trade that %s is owed beside that of another one', (_, part, rest) => {
+  const {offers, send} = openBathroom(60);
+  send(FIRST, ['Укладка плитки', 'Разводка трубы', 'Установка унитаза', 'Штробление'], [], part);
+  expect(offers(SECOND)).toEqual([
+    expect.stringMatching(/ на 73 500 ₽: .* Если это за то же, не добавляйте\.$/),
+    `Из прошлых отчётов убрано на ${rest} ₽: Вся сантехника, 1 шт. Если пора это выставить, добавьте сюда.`,
+  ]);
+});
+
 test('works of a room that isn’t finished wait, whatever was billed there', () => {
   const {priced, work, lamp, offers, send} = openWiredFlat();
   const bath = {note: 'Санузел'};
