@@ -192,28 +192,36 @@ function wholeSum(line: LineInRoom): number {
   return Math.max(typed, line.price_billed, line.price_fact);
 }
 
-/** One sum, which comes to more than all works beside it. «Вся плитка» and «Вся сантехника» do so together. */
+/** One sum, and no price for a room. */
+const isOneSum = (line: LineInRoom): boolean =>
+  ((line.kind === 'work' && line.qty_billed <= 1) || isAgreedSum(line)) &&
+  !isRoomPrice(line) &&
+  reportTotals([line]).billed > 0 &&
+  roomKind(line.name) === undefined;
+
+/**
+ * Whether the works beside it are in that price only the user knows, and he is asked, whatever it comes to: «Вся плитка» is
+ * mostly agreed below the price list.
+ */
+export const isPriceOfTrade = (line: LineInRoom): boolean =>
+  isCalledForAll(line.name) && isOneSum(line);
+
+/**
+ * It comes to more than all works beside it, as «Вся плитка» and «Вся сантехника» do together. Without asking, only such a
+ * sum is taken for the price of other work: «Дверь под ключ» is none.
+ */
 function isMainSum(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
-  const isSum = (line.kind === 'work' && line.qty_billed <= 1) || isAgreedSum(line);
   const prices = isSumForAll(line)
     ? bill.filter(other => isSumForAll(other) && isForRoomOf(line, other))
     : [line];
   return (
-    isSum &&
-    !isRoomPrice(line) &&
-    reportTotals([line]).billed > 0 &&
-    roomKind(line.name) === undefined &&
-    sumKopecks(prices.map(wholeSum)) > reportTotals(worksBeside(line, bill)).fact
+    isOneSum(line) && sumKopecks(prices.map(wholeSum)) > reportTotals(worksBeside(line, bill)).fact
   );
 }
 
-/** It may stand for the works beside it, which the user hasn't decided on yet. */
-export const isPriceOfTrade = (line: LineInRoom, bill: readonly LineInRoom[]): boolean =>
-  isCalledForAll(line.name) && isMainSum(line, bill);
-
 /** Whether any of them may stand for works that the user has taken out. */
 export const hasPriceForMore = (bill: readonly LineInRoom[]): boolean =>
-  bill.some(line => isBilledPrice(line) || isPriceOfTrade(line, bill));
+  bill.some(line => isBilledPrice(line) || isPriceOfTrade(line));
 
 /**
  * Whether a bill that went out may have charged other work by this line, too. Where no name says so, the user has: beside
@@ -241,7 +249,7 @@ export function pricesFor<Line extends LineInRoom>(prices: readonly Line[], work
 
 /** A price for more than one work, which is often paid in parts. */
 export const isAgreedPrice = (line: LineInRoom, bill: readonly LineInRoom[]): boolean =>
-  isRoomPrice(line) || isPriceOfTrade(line, bill) || isPriceForMore(line, bill);
+  isRoomPrice(line) || isPriceOfTrade(line) || isPriceForMore(line, bill);
 
 /** The rooms for one of which an own line may be: first those in which its bill has work, then others of the object. */
 export function roomsOf(lines: readonly LineInRoom[], others: readonly string[]): string[] {

@@ -38,11 +38,14 @@ import {billsInForce} from '#/ledger/bills/billing';
 import {recordedPricesOn, withOwnPrices, withPricesForMore} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
 import type {SentPeriod} from '#/reports/records/records';
+import {worksInPrices} from './not-owed';
 import {pricesOfOpenRooms} from './waiting-material';
 
 export interface OtherBill {
   bill: SentPeriod;
   lines: readonly ReportLine[];
+  /** The works that he has taken out of it as a part of a price. */
+  inPrices: readonly string[];
 }
 
 /** Those with prices for more than one work, which are few, or all where this bill has one: its room may be charged in any. */
@@ -64,7 +67,7 @@ export const billsOfRooms = (
     chargesOfRoom(recorded, {zone: line.zone}).length === 0;
   return read.map(bill => {
     const lines = linesInRooms(db, objectId, bill).filter(line => !isGone(line));
-    return {bill, lines};
+    return {bill, lines, inPrices: worksInPrices(db, bill.id)};
   });
 };
 
@@ -136,7 +139,7 @@ export function besidePrices<Line extends ReportLine>(
       line.qty_billed > 0 &&
       !isRoomPrice(line) &&
       !isOfSomeRoom(line) &&
-      (isOfPlace(line.name, rooms) || isPriceOfTrade(line, bill)),
+      (isOfPlace(line.name, rooms) || isPriceOfTrade(line)),
   );
   const notes: PerhapsInPrice<Line>[] = [];
   const noteOn = (lead: string, mayBeIn: (work: Line) => boolean, isUnclear = false) => {
@@ -170,8 +173,10 @@ export function besidePrices<Line extends ReportLine>(
     work => placed.filter(price => isThere(price, work)),
     titles => `Рядом с ${titles} выставлены другие работы`,
   );
-  for (const {bill: before, lines} of others) {
-    const prices = pricesForMore(lines);
+  for (const {bill: before, lines, inPrices: said} of others) {
+    // Beside which he has taken out works as a part of it, whatever it comes to.
+    const sums = said.length > 0 ? lines.filter(isPriceOfTrade) : [];
+    const prices = [...pricesForMore(lines), ...sums];
     const since = `В отчёте за ${formatPeriod(before)} уже стоит`;
     noteBeside(
       work => pricesFor(prices, work),

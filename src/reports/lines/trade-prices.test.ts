@@ -1,4 +1,4 @@
-import {expect, test} from 'vitest';
+import {describe, expect, test} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine, markAdjusted, overrideLinePrice} from '#/domain';
 import {createReport} from '#/reports/records/records';
@@ -127,7 +127,7 @@ test.each([
   expect(half ?? '').toMatch(isHalf ? / 45 000 ₽: Электромонтаж.* Если пора/ : /^$/);
   work(priced('Электроточка', 500_00), 200, SECOND.from);
   work(priced(second, 90_000_00), 1, SECOND.from);
-  expect(hints(SECOND)).toEqual([expect.stringMatching(/уже стоит .* на 100\s000/)]);
+  expect(hints(SECOND)).toEqual([expect.stringMatching(`«${second}».* на 100\\s000`)]);
 });
 
 test('what he doesn’t owe beside the first half of a price is never offered again', () => {
@@ -318,6 +318,45 @@ test.each([
     expect.stringMatching(/ на 73 500 ₽: .* Если это за то же, не добавляйте\.$/),
     `Из прошлых отчётов убрано на ${rest} ₽: Вся сантехника, 1 шт. Если пора это выставить, добавьте сюда.`,
   ]);
+});
+
+describe('«Вся плитка» that was agreed below what its metres cost', () => {
+  function openTiledBath() {
+    const books = openWiredFlat();
+    const {db, deps, site, priced, work, send} = books;
+    const tiling = priced('Укладка плитки', 1_500_00, 'м²');
+    work(priced('Вся плитка', 25_000_00), 1, FIRST.from);
+    work(tiling, 20, FIRST.from);
+    const sendWithout = (half?: number) => {
+      const works = startLines(db, site, FIRST).filter(({name}) => name !== 'Вся плитка');
+      const part = half ? {name: 'Вся плитка', price: half} : undefined;
+      const id = send(FIRST, ['Укладка плитки', 'Штробление'], [], part);
+      takeAsInPrice(db, id, works, deps);
+    };
+    return {...books, tiling, sendWithout};
+  }
+
+  test('is asked about beside them', () => {
+    expect(openTiledBath().hints(FIRST)).toEqual([
+      expect.stringMatching(
+        /^Рядом с «Вся плитка» выставлены другие работы на 40\s500\s₽: Укладка/,
+      ),
+    ]);
+  });
+
+  test('includes what he has taken out, and perhaps what is done later', () => {
+    const {work, tiling, hints, offers, sendWithout} = openTiledBath();
+    sendWithout();
+    expect(offers(SECOND)).toEqual([]);
+    work(tiling, 5, SECOND.from);
+    expect(hints(SECOND)).toEqual([expect.stringMatching(/уже стоит «Вся плитка».* на 7\s500/)]);
+  });
+
+  test('is owed in full after its first half', () => {
+    const {offers, sendWithout} = openTiledBath();
+    sendWithout(12_500_00);
+    expect(offers(SECOND)).toEqual([expect.stringMatching(/ на 12 500 ₽: Вся плитка/)]);
+  });
 });
 
 test('works of a room that isn’t finished wait, whatever was billed there', () => {
