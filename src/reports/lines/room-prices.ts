@@ -17,6 +17,7 @@ import {
   isSumForAll,
   isUsedByWork,
   isWhole,
+  isWorkAmong,
   isWorthReminding,
   kopecks,
   lineAmount,
@@ -33,6 +34,7 @@ import {
   roomNamed,
   roomOfPrice,
   roomsOf,
+  workIn,
 } from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {recordedPricesOn, withOwnPrices, withPricesForMore} from '#/ledger/bills/room-prices';
@@ -126,12 +128,17 @@ interface PerhapsInPrice<Line> {
 export function besidePrices<Line extends ReportLine>(
   bill: readonly Line[],
   others: readonly OtherBill[] = [],
+  inPrices: readonly string[] = [],
 ): PerhapsInPrice<Line>[] {
   const all = [...bill, ...others.flatMap(({lines}) => lines)].map(asRecorded);
   const rooms = roomsOf(all, []);
   const isPrice = (line: ReportLine) => isSumForAll(line) || isOfPlace(line.name, rooms);
+  // What he had taken out and has put back comes on top of the price; what is done since may not.
+  const isPutBack = (work: Line) =>
+    isWorkAmong(inPrices, work) &&
+    bill.every(line => line.qty_billed >= line.qty_fact || workIn(line) !== workIn(work));
   let left = worksOf(bill, true).filter(
-    line => !isPrice(line) && chargesOfRoom(all, line).length === 0,
+    line => !isPrice(line) && !isPutBack(line) && chargesOfRoom(all, line).length === 0,
   );
   const ofRooms = all.filter(isRoomPrice);
   const placed = bill.filter(

@@ -1,6 +1,6 @@
 import {describe, expect, test} from 'vitest';
 import type {Period, ReportLine} from '#/domain';
-import {extraLine, markAdjusted, overrideLinePrice} from '#/domain';
+import {extraLine, markAdjusted, overrideLinePrice, workIn} from '#/domain';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
@@ -356,6 +356,18 @@ describe('«Вся плитка» that was agreed below what its metres cost', (
     const {offers, sendWithout} = openTiledBath();
     sendWithout(12_500_00);
     expect(offers(SECOND)).toEqual([expect.stringMatching(/ на 12 500 ₽: Вся плитка/)]);
+  });
+
+  test.each<[string, qty: number, asked: string[]]>([
+    ['no more where he has put them back', 20, []],
+    ['again where there are more since', 5, ['Укладка плитки']],
+  ])('is asked about beside metres that he had taken out %s', (_, qty_billed, asked) => {
+    const {db, site} = openTiledBath();
+    const lines = startLines(db, site, FIRST).map(line =>
+      line.name === 'Укладка плитки' ? markAdjusted({...line, qty_billed}) : line,
+    );
+    const found = besidePrices(lines, [], lines.map(workIn)).flatMap(({works}) => works);
+    expect(found.map(({name}) => name)).toEqual(asked);
   });
 });
 

@@ -84,7 +84,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, around}: Report
   const db = useWorkspaceDb();
   const session = desk.session();
   const {lines} = session;
-  const {others} = around;
+  const {others, inPrices} = around;
   const isOpen = isDraft(session);
   const paid = isOpen ? session.paid : 0;
 
@@ -177,7 +177,7 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, around}: Report
 
   // A customer refuses a room when he has read the bill.
   const isChanging = session.dirty || (head !== null && mayChange(head, around));
-  for (const {text, works, record} of isChanging ? besidePrices(lines, others) : []) {
+  for (const {text, works, record} of isChanging ? besidePrices(lines, others, inPrices) : []) {
     const takeOut = () => {
       attempt(() => takeAsInPrice(db, session.head!.id, works, seedDeps));
       desk.tell({type: 'linesEdited', lines: leaveOutWorks(lines, works)});
