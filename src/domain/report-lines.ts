@@ -239,10 +239,10 @@ function billedRow(line: ReportLine): ReportRow {
 }
 
 /**
- * The report as billed: its rows and total come from the given lines. A discount or a visit belongs to no room,
- * and stands below them without a heading.
+ * The rows of the bill that these lines make. A discount or a visit belongs to no room, and stands below them without a
+ * heading.
  */
-export function applyReportLines(model: ReportModel, lines: readonly ReportLine[]): ReportModel {
+export function billedRows(lines: readonly ReportLine[]): ReportRow[] {
   const named = lines.filter(isNamedOnBill);
   const isCharge = ({kind, zone}: ReportLine) => kind === 'extra' && !customerZone(zone);
   const own = lines.filter(isRecordedWork);
@@ -254,13 +254,17 @@ export function applyReportLines(model: ReportModel, lines: readonly ReportLine[
     : named;
   const recorded = inRooms.filter(line => !isCharge(line)).map(billedRow);
   const zones = reportZones(recorded);
-  const rows = zones
-    ? [
-        ...zones.flatMap(({title, rows: own}) => own.map(row => ({...row, zone: title}))),
-        ...named.filter(isCharge).map(billedRow),
-        ...recorded.filter(row => row.section === 'material'),
-      ]
-    : inRooms.map(line => billedRow({...line, zone: undefined}));
+  if (!zones) return inRooms.map(line => billedRow({...line, zone: undefined}));
+  return [
+    ...zones.flatMap(({title, rows: own}) => own.map(row => ({...row, zone: title}))),
+    ...named.filter(isCharge).map(billedRow),
+    ...recorded.filter(row => row.section === 'material'),
+  ];
+}
+
+/** The report as billed: its rows and total come from the given lines. */
+export function applyReportLines(model: ReportModel, lines: readonly ReportLine[]): ReportModel {
+  const rows = billedRows(lines);
   return {...model, rows, total: sumKopecks(rows.map(row => row.amount))};
 }
 

@@ -8,16 +8,18 @@ import {DomainError} from '#/db/domain-error';
 import {findLive} from '#/db/find-row';
 import {cashOps, materialUses, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
-import type {LineFigures, Money, Period, ReportLine} from '#/domain';
+import type {Money, Period, ReportLine} from '#/domain';
 import {
+  billedRows,
   billsUsedMaterial,
   dayFrom,
   daysOutside,
   formatPeriod,
   isIsoDate,
-  isNamedOnBill,
+  joinAlike,
   kopecks,
   localDay,
+  roomKey,
   toIsoDate,
   visibleLines,
 } from '#/domain';
@@ -29,7 +31,7 @@ import {timeOfTouch} from '#/ledger/trash/versions';
 import {withExpenses} from '#/reports/lines/charged-expenses';
 import {wordsToStore} from '#/reports/lines/sent-words';
 import {lineId} from '#/ledger/bills/line-rooms';
-import {isLiveLineOf} from '#/ledger/bills/stored-lines';
+import {isLiveLineOf, storedLines} from '#/ledger/bills/stored-lines';
 import {withToldZones} from '#/reports/lines/told-zones';
 import {storeHandedOver} from './handed-over';
 import {NO_INTRO, storeIntro} from './intro';
@@ -392,23 +394,19 @@ export function saveDraft(
   });
 }
 
-type ReadLine = LineFigures & Pick<ReportLine, 'name' | 'unit'> & {zone?: string | null};
-
 /** What the customer reads in the lines. */
-const billedText = (lines: readonly ReadLine[]): string =>
-  lines
-    .filter(isNamedOnBill)
-    .map(({kind, zone, name, unit, qty_billed, price_billed}) =>
-      JSON.stringify([kind, zone ?? '', name, unit, qty_billed, price_billed]),
+const billedText = (lines: readonly ReportLine[]): string =>
+  joinAlike(billedRows(lines))
+    .map(({section, zone, name, unit, qty, price}) =>
+      JSON.stringify([section, roomKey(zone), name, unit, qty, price]),
     )
     .sort()
     .join();
 
-const storedText = (db: Database, id: string): string =>
-  billedText(db.select().from(reportLines).where(isLiveLineOf(id)).all());
+const storedText = (db: Database, id: string): string => billedText(storedLines(db, id));
 
 /** Whether the customer would read the same in these lines as in the stored ones. */
-export const readsAsStored = (db: Database, id: string, lines: readonly ReadLine[]): boolean =>
+export const readsAsStored = (db: Database, id: string, lines: readonly ReportLine[]): boolean =>
   billedText(lines) === storedText(db, id);
 
 /** Whether the customer has it on paper or by an open link, as it stands. */
@@ -419,7 +417,7 @@ export const isHeld = ({sent_at, edited_at, format, link_id, link_status}: Repor
   (link_id === null || link_status === 'active');
 
 /** Whether these lines would give the customer but another copy of the document that he has. */
-export function isCopy(db: Database, id: string, lines: readonly ReadLine[]): boolean {
+export function isCopy(db: Database, id: string, lines: readonly ReportLine[]): boolean {
   return isHeld(liveReport(db, id)) && readsAsStored(db, id, lines);
 }
 

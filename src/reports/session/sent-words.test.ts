@@ -153,7 +153,8 @@ test('a sent bill reads alike on both devices when one of them renames its work'
 async function openRooms(works: [note: string, qty: number][]) {
   const {db, deps, site, priced, work, sync, secondPhone, later} = await openSyncingBooks();
   const floor = priced('Плитка', 900_00);
-  const records = works.map(([note, qty]) => work(floor, qty, '2026-03-10', {note}));
+  const record = (note: string, qty: number) => work(floor, qty, '2026-03-10', {note});
+  const records = works.map(([note, qty]) => record(note, qty));
   const id = createReport(db, site, days => startLines(db, site, days), deps);
   const desk = await secondPhone();
   const devices = [{db, deps}, desk];
@@ -165,7 +166,7 @@ async function openRooms(works: [note: string, qty: number][]) {
       changes: changedReports(device.db, site),
     }));
   return {
-    ...{db, deps, desk, records, open},
+    ...{db, deps, desk, record, records, open},
     send: (device: (typeof devices)[number]) => {
       const session = open(device).session();
       const period = reportPeriod(session, '2026-04-05')!;
@@ -269,3 +270,29 @@ test('what is changed on an open bill stays with its room while that is correcte
   reload();
   expect(billed()).toEqual(['Коридор 0', 'Спальня 20']);
 });
+
+test.each([
+  ['by rooms', ['Спальня', 'Санузел'], ['Спальня 10', 'Санузел 10']],
+  ['without rooms', [''], [' 10']],
+])(
+  'a bill %s reads as it went out once what came late is taken out, also on the other device',
+  async (_, rooms, read) => {
+    for (const isOther of [false, true]) {
+      const {db, deps, desk, record, open, send, meet, expectOnBoth} = await openRooms(
+        rooms.map(room => [room, 10]),
+      );
+      await meet();
+      send(isOther ? desk : {db, deps});
+      await meet();
+      record('Коридор', 6);
+      const {session, tell} = open({db, deps});
+      const lines = session().lines.map(line =>
+        line.zone === 'Коридор' ? leaveOut([line], line)[0]! : line,
+      );
+      tell({type: 'linesEdited', lines});
+      tell({type: 'editsKept'});
+      await meet();
+      expectOnBoth(read);
+    }
+  },
+);
