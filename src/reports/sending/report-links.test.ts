@@ -1,7 +1,8 @@
 import {describe, expect, it, test} from 'vitest';
-import {extraLine, jsonBytes} from '#/domain';
+import {extraLine, jsonBytes, localDay} from '#/domain';
 import {parseComments} from '#/ledger/bills/link-comments';
 import {storedLines} from '#/ledger/bills/stored-lines';
+import {createOutput} from '#/ledger/output/outputs';
 import {createReport, getReportHead, saveDraft, saveSentEdits} from '#/reports/records/records';
 import type {Restore} from '../../../tests/backup/copies';
 import {takeCopy} from '../../../tests/backup/copies';
@@ -465,14 +466,24 @@ describe('on two devices of the owner', () => {
     expect(settledClashes(second.db)).toMatchObject([{entity: 'reports', id: reportId}]);
   });
 
+  /** Its bill is one for a room in which work was done. */
+  function inRoomOf({owner, bill}: Awaited<ReturnType<typeof openTwo>>, zone: string) {
+    const {db, deps, garage} = owner;
+    const work = {object_id: garage.id, work_date: localDay(deps.now()), note: zone, writeoffs: []};
+    createOutput(db, {...work, items: [{object_work_id: garage.socket, qty: 1}]}, deps);
+    return {...bill, lines: bill.lines.map(line => ({...line, zone}))};
+  }
+
   describe.each(['the one with the link', 'the other'])('when %s sends first', first => {
     /** One has sent the draft as a link, and the other, later, a document of it. */
     async function sendBoth({
       accepts = false,
+      room,
       ...version
-    }: Partial<SentVersion> & {accepts?: boolean}) {
+    }: Partial<SentVersion> & {accepts?: boolean; room?: string}) {
       const two = await openTwo();
-      const {standIn, owner, second, bill, passMinute} = two;
+      const {standIn, owner, second, passMinute} = two;
+      const bill = room ? inRoomOf(two, room) : two.bill;
       const id = createReport(owner.db, owner.garage.id, () => bill.lines, owner.deps);
       for (const phone of [owner, second]) await phone.sync();
       const {period_from: from, period_to: to} = getReportHead(owner.db, id)!;
@@ -499,6 +510,11 @@ describe('on two devices of the owner', () => {
       const link = {format: 'link', link_url: url, accepted_by: accepts ? 'Анна' : null};
       expect(heads).toMatchObject([link, link]);
       expect(lines.map(({length}) => length)).toEqual([1, 1]);
+      expect(await opens(url)).toBe(true);
+    });
+
+    it('a PDF of the same bill by rooms closes no link', async () => {
+      const {url, opens} = await sendBoth({room: 'Кухня'});
       expect(await opens(url)).toBe(true);
     });
 

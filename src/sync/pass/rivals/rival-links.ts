@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {reports} from '#/db/schema/records';
 import type {ReportLine} from '#/domain';
+import {zonesByIds} from '#/ledger/bills/line-rooms';
 import type {Report} from '#/reports/records/records';
 import {getReportHead, isCopy, isHeld} from '#/reports/records/records';
 import {
@@ -73,7 +74,8 @@ function holdsMoreHere(
   const isHere = holdsAllOf(here, there);
   if (isHere === holdsAllOf(there, here) || isBeingWithdrawn(tx, isHere ? here : there))
     return null;
-  const lines = theirLines.map(({data}) => data as unknown as ReportLine);
+  const roomOf = zonesByIds(tx, here);
+  const lines = theirLines.map(({id, data}) => ({...data, zone: roomOf(id)}) as ReportLine);
   const isSame =
     here.period_from === there.period_from &&
     here.period_to === there.period_to &&
