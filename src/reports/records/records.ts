@@ -23,13 +23,14 @@ import {
   toIsoDate,
   visibleLines,
 } from '#/domain';
+import {sha256Hex} from '#/domain/sha256';
 import {billedToCustomer, reportPayments} from '#/ledger/bills/billing';
 import {IS_WAITING_DRAFT} from '#/ledger/bills/waiting-drafts';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
 import {withExpenses} from '#/reports/lines/charged-expenses';
-import {wordsToStore} from '#/reports/lines/sent-words';
+import {markOfHis, wordsToStore} from '#/reports/lines/sent-words';
 import {lineId} from '#/ledger/bills/line-rooms';
 import {isLiveLineOf, storedLines} from '#/ledger/bills/stored-lines';
 import {withToldZones} from '#/reports/lines/told-zones';
@@ -409,6 +410,10 @@ const storedText = (db: Database, id: string): string => billedText(storedLines(
 export const readsAsStored = (db: Database, id: string, lines: readonly ReportLine[]): boolean =>
   billedText(lines) === storedText(db, id);
 
+/** Whether these lines take a changed report back to the version that the customer has. */
+export const readsAsBefore = (db: Database, id: string, lines: readonly ReportLine[]): boolean =>
+  sha256Hex(billedText(lines)) === markOfHis(liveReport(db, id));
+
 /** Whether the customer has it on paper or by an open link, as it stands. */
 export const isHeld = ({sent_at, edited_at, format, link_id, link_status}: Report): boolean =>
   sent_at !== null &&
@@ -437,16 +442,18 @@ export function saveSentEdits(
     const {sent_at} = report;
     if (sent_at === null) throw new DomainError('Это черновик - он сохраняется сам');
     const before = storedText(tx, id);
+    const mark = report.edited_at === null ? sha256Hex(before) : markOfHis(report);
     const billed = billedToCustomer(tx, id);
     const known = withExpenses(tx, report, periodOf(report), lines, readAt);
     const totals = writeLines(tx, id, known, deps);
-    const isOther = storedText(tx, id) !== before;
-    const words = () => {
-      const {told} = reportPayments(tx, report.object_id).get(id)!;
-      return wordsToStore(tx, report, sent_at, told, billed && kopecks(billed - letOff));
+    const text = storedText(tx, id);
+    const changed = () => {
+      if (sha256Hex(text) === mark) return {edited_at: null};
+      const {told: paid} = reportPayments(tx, report.object_id).get(id)!;
+      const told = {paid, billed: billed && kopecks(billed - letOff), mark};
+      return {edited_at: readAt, sent_words: wordsToStore(tx, report, sent_at, told)};
     };
-    const edit = isOther && {edited_at: readAt, sent_words: words()};
-    saveReport(tx, id, {...totals, ...edit}, deps);
+    saveReport(tx, id, {...totals, ...(text !== before && changed())}, deps);
   });
 }
 

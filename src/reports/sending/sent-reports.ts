@@ -90,7 +90,7 @@ export function sendInTx(
     ...totals,
     sent_at,
     // The owner of a crew object gets its records, and no bill.
-    sent_words: toOwner ? null : wordsToStore(tx, report, sent_at, told),
+    sent_words: toOwner ? null : wordsToStore(tx, report, sent_at, {paid: told}),
     edited_at: null,
     format,
     ...(!isStillAccepted && NOT_ACCEPTED),

@@ -19,14 +19,23 @@ import type {appAlert} from '#/ui/dialogs/app-alert';
 /** Shows a dialog; a screen's own shows nothing once the screen is gone. */
 export type Ask = typeof appAlert;
 
+export interface KeptEdits {
+  /** The bill reads as it was saved last. */
+  isAlike: boolean;
+  /** It reads again as the customer has it. */
+  isBack?: boolean;
+}
+
 export function askToKeepEdits(
   ask: Ask,
-  {isAlike}: {isAlike: boolean},
+  {isAlike, isBack}: KeptEdits,
   answers: {drop: () => void; keep: () => void},
 ): void {
-  const effect = isAlike
-    ? 'Отчёт уже отправлен. Эти правки не меняют долг заказчика, и новая версия из-за них не нужна.'
-    : 'Отчёт уже отправлен. Сохранённые правки сразу меняют долг заказчика; заказчику нужно будет прислать новую версию.';
+  const effect = isBack
+    ? 'Отчёт уже отправлен. С этими правками он снова такой, как у заказчика, и новая версия из-за них не нужна.'
+    : isAlike
+      ? 'Отчёт уже отправлен. Эти правки не меняют долг заказчика, и новая версия из-за них не нужна.'
+      : 'Отчёт уже отправлен. Сохранённые правки сразу меняют долг заказчика; заказчику нужно будет прислать новую версию.';
   ask('Сохранить изменения?', effect, [
     {text: 'Не сохранять', style: 'destructive', onPress: answers.drop},
     {text: 'Сохранить', onPress: answers.keep},

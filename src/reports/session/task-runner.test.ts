@@ -5,12 +5,15 @@ import {reportDraft, startLines} from '#/reports/lines/draft-lines';
 import type {EditedLine} from '#/reports/lines/edited-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {getReportModel} from '#/reports/lines/period-model';
+import {changedReports} from '#/reports/lines/report-changes';
+import {reportPayments} from '#/ledger/bills/billing';
 import {objectMarkup, setObjectMarkup} from '#/ledger/bills/markup';
 import {createCashOp} from '#/ledger/money/cash';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {createReport, getReportHead} from '#/reports/records/records';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
 import {
+  acceptReport,
   forgiveRest,
   sendAndAccept,
   sendReport,
@@ -299,6 +302,43 @@ describe('a sent report', () => {
     change(desk, 2);
     desk.tell({type: 'editsKept'});
     expect(getReportHead(db, id)).toMatchObject({total_billed: 1_100_00, edited_at: null});
+  });
+
+  it.each<[string, boolean, (books: ReturnType<typeof open>) => void]>([
+    ['taken back', true, () => {}],
+    ['changed once more', true, ({desk}) => (change(desk, 4), desk.tell({type: 'editsKept'}))],
+    ['accepted', false, ({db, id, deps}) => acceptReport(db, id, deps)],
+  ])('that was changed and then %s is the one that the customer has: %j', (_, isHis, act) => {
+    const books = open();
+    const {desk, db, id, site, deps, screen, send} = books;
+    send();
+    change(desk, 5);
+    desk.tell({type: 'editsKept'});
+    expect(changedReports(db, site)).toMatchObject([{isSaved: true}]);
+    deps.at('2026-04-05T12:00:00.000Z');
+    act(books);
+    desk.reload();
+    change(desk, 2);
+    desk.tell({type: 'leaving'});
+    const isBack = isHis && {isBack: true};
+    expect(screen.askToKeepEdits).toHaveBeenLastCalledWith({isAlike: false, ...isBack});
+    desk.tell({type: 'editsKept'});
+    expect(getReportHead(db, id)!.edited_at === null).toBe(isHis);
+    expect(changedReports(db, site)).toHaveLength(isHis ? 0 : 1);
+  });
+
+  it('needs no other version once a rest that was forgiven by mistake is owed again', () => {
+    const {desk, db, id, deps, site, send} = open();
+    send();
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
+    createCashOp(db, {...payment, amount: 1_000_00, object_id: site}, deps);
+    forgiveRest(db, id, deps);
+    desk.reload();
+    const lines = desk.session().lines.filter(({name}) => name !== 'Скидка');
+    desk.tell({type: 'linesEdited', lines});
+    desk.tell({type: 'editsKept'});
+    expect(reportPayments(db, site).get(id)).toMatchObject({billed: 1_100_00, paid: 1_000_00});
+    expect(changedReports(db, site)).toEqual([]);
   });
 
   it('stays when its changes can not be saved', () => {

@@ -25,12 +25,14 @@ import {
   deleteDraft,
   getReportHead,
   overlappingReport,
+  readsAsBefore,
   readsAsStored,
   saveDraft,
   saveSentEdits,
   setReportSplitZones,
 } from '#/reports/records/records';
 import {isBeingWithdrawn, pendingLinkRevocations} from '#/reports/sending/link-revocations';
+import type {KeptEdits} from './questions';
 import type {ReportSession, SessionEvent, SessionStep, SessionTask} from './transitions';
 import {follow, isDraft, isSameBill, openSession} from './transitions';
 
@@ -40,8 +42,7 @@ const SAVE_AFTER_MS = 800;
 export interface DeskScreen {
   /** Runs a write; a refusal is shown and gives false. */
   attempt(write: () => void): boolean;
-  /** Whether the bill still reads alike to the customer. */
-  askToKeepEdits(edits: {isAlike: boolean}): void;
+  askToKeepEdits(edits: KeptEdits): void;
   /** Says that the report has changed since the user saw it. */
   tellChanged(billed: Money): void;
   /** Has the server close the links that reports no longer use. */
@@ -180,8 +181,12 @@ export function openReportDesk(
         clearTimeout(timer);
         timer = setTimeout(() => tell({type: 'timerFired'}), SAVE_AFTER_MS);
         return;
-      case 'ask':
-        return screen.askToKeepEdits({isAlike: readsAsStored(db, id, storedForm(session))});
+      case 'ask': {
+        const lines = storedForm(session);
+        const isBack = readsAsBefore(db, id, lines);
+        const isAlike = readsAsStored(db, id, lines);
+        return screen.askToKeepEdits({isAlike, ...(isBack && {isBack})});
+      }
       case 'leave':
         return screen.leave();
       case 'goBack':
