@@ -53,7 +53,11 @@ function noteOf(
     return text === null ? null : {...note, text};
   }
   const gone = [id, ...versions.map(version => version.id)];
-  if (!liesInTrash(db, gone, deps)) return {...note, text: 'Запись удалена.'};
+  if (!liesInTrash(db, gone, deps)) {
+    // What both had corrected has gone by what he did since: an undone acceptance may stand anew.
+    const isDeletion = differs.some(([field]) => field === 'deleted');
+    return isDeletion ? {...note, text: 'Запись удалена.'} : null;
+  }
   const trash = {pathname: '/trash' as const, params: {}};
   return {...note, text: 'Запись удалена и лежит в корзине.', opening: trash};
 }

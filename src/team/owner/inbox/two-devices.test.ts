@@ -1,4 +1,5 @@
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
+import {settledNote} from '#/entry/object/crews/settled-note';
 import {getPurchaseForEdit, splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {laborOfPeriod} from '#/ledger/crews/terms';
@@ -226,3 +227,30 @@ test.each(['corrects the work', 'deletes the work', 'deletes the work and brings
     }
   },
 );
+
+test('of work that both have corrected he is told until he undoes its acceptance', async () => {
+  const {phone, id, made, openTablet} = await accepted('corrects the room on both');
+  const tablet = await openTablet();
+  const meet = async () => {
+    for (const device of [phone, tablet, phone, tablet]) {
+      device.later();
+      await device.sync(true);
+      await device.tail();
+    }
+  };
+  for (const [device, note, minutes] of [
+    [phone, 'Спальня', 5],
+    [tablet, 'Зал', 9],
+  ] as const) {
+    const {db, deps} = device;
+    device.later(minutes);
+    const {output, items} = getOutputForEdit(db, made)!;
+    updateOutput(db, made, {...output, items, writeoffs: [], note}, deps);
+  }
+  await meet();
+  const notes = () => [phone, tablet].map(({db, deps}) => settledNote(db, deps)?.text ?? null);
+  expect(notes()).toContain('Место: сейчас «Зал», отменено «Спальня».');
+  await tablet.undo(id);
+  await meet();
+  expect(notes()).toEqual([null, null]);
+});
