@@ -104,18 +104,22 @@ export function takePaper(
     return {doc_date, items: items.filter(line => elsewhere.has(line.material_id)), replaces: id};
   });
   const inputs = [...printed, ...rest.filter(({items}) => items.length > 0)];
-  const forgotten = untoldExpenses(tx, told, paper);
+  const forgotten = untoldExpenses(tx, told, paper, printed);
   enterExpenses(tx, first.purchase.created_at, forgotten, deps);
   const replaced = new Set(inputs.map(({replaces}) => replaces));
   const others = toldIds.filter(id => !replaced.has(id));
   return updatePurchases(tx, inputs, others, deps)[0]!;
 }
 
-/** Delivery that was told has its operation already, for whichever day and object; that of another purchase is another. */
+/**
+ * Delivery that was told has its operation already, for whichever day and object; that of another purchase is another.
+ * The rest goes to an object with the goods, but for a drill, which serves them all.
+ */
 function untoldExpenses(
   tx: Database,
   told: readonly PurchaseForEdit[],
-  {doc_date, expenses = []}: PurchaseInput,
+  {doc_date, expenses = [], object_id: entered}: PurchaseInput,
+  printed: readonly {object_id: PlaceId}[],
 ): CashInput[] {
   const ids = told.flatMap(({purchase}) => expensesOf(tx, purchase.created_at));
   const paid = standing(tx, 'cash', [...new Set(ids)]).map(id => findRow(tx, cashOps, id)!.amount);
@@ -124,8 +128,18 @@ function untoldExpenses(
     if (at >= 0) paid.splice(at, 1);
     return at < 0;
   });
-  const ofPurchases = paidWithPurchases(tx, doc_date);
-  return untold.filter(expense => !opLike(tx, expense, ofPurchases));
+  const ofOthers = paidWithPurchases(tx, doc_date);
+  const objects = printed.flatMap(({object_id}) => object_id ?? []);
+  const object_id = objects.find(id => id === entered) ?? objects[0] ?? null;
+  return untold.flatMap(expense => {
+    const places = [...objects, expense.object_id];
+    const [typed] = places.flatMap(
+      place => opLike(tx, {...expense, object_id: place}, ofOthers) ?? [],
+    );
+    // Lifting may have cost as much as the delivery.
+    if (typed) ofOthers.push(typed.id);
+    return typed ? [] : expense.category === 'tools' ? expense : {...expense, object_id};
+  });
 }
 
 /** Told material that has neither a line on the paper nor, among those that nobody has told, its money. */

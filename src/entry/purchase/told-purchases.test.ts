@@ -6,7 +6,7 @@ import {bookedBefore} from '#/ledger/buying/booked-before';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {listCashOps} from '#/ledger/money/cash';
+import {createCashOp, listCashOps} from '#/ledger/money/cash';
 import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -495,6 +495,32 @@ test.each([
   const amounts = [null, 'Подъём'].map(note => paid.find(one => one.note === note)?.amount);
   expect([paid.length, ...amounts]).toEqual([2, told.amount, lifting.amount]);
 });
+
+test.each<[string, string | null | undefined, (string | null)[]]>([
+  ['typed there by itself', 'house', ['house', 'house']],
+  ['typed by itself for no object', null, ['house', null]],
+  ['forgotten', undefined, ['house', 'house']],
+])(
+  'services on a paper that was photographed for none go where its purchase is, with the delivery %s',
+  (_, typed, paid) => {
+    const {db, deps, tell, bought, photograph, object} = openShop();
+    const house = object();
+    const place = (name: string | null) => name && house;
+    const delivery = {kind: 'out', category: 'other', amount: 600_00} as const;
+    const op = {...delivery, op_date: '2026-03-09', note: 'Доставка'};
+    const drill = {...op, category: 'tools', amount: 4000_00} as const;
+    tell(CABLE, {object_id: house});
+    deps.at('2026-03-09T18:00:00.000Z');
+    if (typed !== undefined) createCashOp(db, {...op, object_id: place(typed)}, deps);
+    // Of one sum, they are two all the same.
+    const expenses = [{...op, note: 'Доставка товара'}, {...op, note: 'Подъём'}, drill];
+    photograph(bought(CABLE, {object_id: null, expenses})).take();
+    const placesOf = (kind: string) =>
+      listCashOps(db).flatMap(({category, object_id}) => (category === kind ? [object_id] : []));
+    expect(placesOf('other')).toEqual(paid.map(place));
+    expect(placesOf('tools')).toEqual([null]);
+  },
+);
 
 test('a receipt opens beside an expense that only a newer version of the app can change', () => {
   const {db, deps, tell, bought, photograph} = openShop();
