@@ -339,6 +339,18 @@ test('a room leaves the sent bill with its material, and both come back', async 
   await expect(bill).toContainText('5 900');
 });
 
+test('a draft in which all is switched off ends at nothing', async ({page}) => {
+  const id = await openBooks(page);
+  await work(page, 10, 0, '2026-03-10');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await page.getByRole('switch', {name: 'В отчёте'}).click();
+  await button(page, /^Закрыть на 0/).click();
+  await expect(button(page, 'Снять приёмку')).toBeVisible();
+  await page.goto(`/report/${id}`);
+  await expect(button(page, /^Отчёт 10.03.2026.*, принят/)).toBeVisible();
+});
+
 test('an advance that is booked is put on the bill only by who means to', async ({page}) => {
   const id = await openBooks(page);
   await work(page, 10, 0, '2026-03-10');

@@ -31,8 +31,10 @@ import {leftOutBefore, startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {takeAsNotOwed} from '#/reports/lines/not-owed';
 import {withPromises} from '#/reports/lines/told-of-customer';
+import {billsOfRooms} from '#/reports/lines/room-prices';
+import {materialInPrices, usedMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
-import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
+import {createReport, getReportHead, periodOf, saveSentEdits} from '#/reports/records/records';
 import {billsToMend, changedReports} from '#/reports/lines/report-changes';
 import {listObjectReports} from '#/reports/list/object-reports';
 import {reportNote} from '#/reports/records/status-texts';
@@ -427,6 +429,45 @@ test.each(['nothing more', 'a draft that was begun'])(
     });
     const april = periodMoney(db, {from: '2026-04-01', to: '2026-04-30'});
     expect(april).toMatchObject({margin: -100_00});
+    expect([...reportPayments(db, site).values()].map(({status}) => status)).not.toContain('draft');
+    expect(changedBills(db)).toEqual([]);
+    setObjectStatus(db, site, 'done', deps);
+    expect(leftBehind(db, TODAY)).toEqual([]);
+  },
+);
+
+it.each(['its draft', 'the closing of the object'])(
+  'material that the price of a billed room includes is asked about no more, as told in %s',
+  place => {
+    const {db, deps, site, priced, work, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+    const plaster = material({name: 'Штукатурка', unit: 'кг'});
+    buy(plaster, 440, 16_00, site, {doc_date: '2026-03-05'});
+    work(priced('Ванная под ключ', 85_000_00), 1, '2026-03-10', {note: 'Ванная'});
+    const first = {from: '2026-03-10', to: '2026-03-10'};
+    const lines = startLines(db, site, first);
+    saveSentReport(db, {objectId: site, period: first, lines, format: 'pdf'}, deps);
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-12'} as const;
+    createCashOp(db, {...payment, amount: 85_000_00, object_id: site}, deps);
+    createManualWriteoff(db, {object_id: site, material_id: plaster, qty: 440}, deps);
+    setObjectStatus(db, site, 'done', deps);
+    expect(leftBehind(db, TODAY)[0]?.note).toMatch(/Если заказчик за это не должен/);
+    setObjectStatus(db, site, 'active', deps);
+
+    const [asked] = whatWaits(db, site, TODAY);
+    expect(asked?.text).toMatch(/материал на 7\s040\s₽/);
+    const [settle] = asked!.settle!;
+    expect(settle?.label).toBe('Не выставлять материал');
+    if (place === 'its draft') {
+      const id = createReport(db, site, days => startLines(db, site, days), deps);
+      const period = periodOf(getReportHead(db, id)!);
+      const bill = {lines: startLines(db, site, period), includeMaterials: true};
+      const charged = billsOfRooms(db, site).flatMap(one => one.lines);
+      const without = materialInPrices({...bill, charged}, usedMaterial(db, site, period))!;
+      acceptVerbally(db, {objectId: site, period, lines: without.lines}, deps);
+    } else settle!.book(db, deps);
+
+    expect(whatWaits(db, site, TODAY)).toEqual([]);
+    expect(getObjectFinance(db, site)).toMatchObject({billed: 85_000_00, debt: 0, unbilled: 0});
     expect([...reportPayments(db, site).values()].map(({status}) => status)).not.toContain('draft');
     expect(changedBills(db)).toEqual([]);
     setObjectStatus(db, site, 'done', deps);

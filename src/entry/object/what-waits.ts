@@ -238,8 +238,8 @@ function toBillAfterwards(db: Database, objectId: string, today: string): Waitin
   if (waiting.length === 0 || doneForNothing(db, objectId, never, today).length === 0) {
     return waiting;
   }
-  const free =
-    'Если это сделано бесплатно, верните объект в работу и завершите снова: там это можно отметить.';
+  const end = never.work > 0 ? 'это сделано бесплатно' : 'заказчик за это не должен';
+  const free = `Если ${end}, верните объект в работу и завершите снова: там это можно отметить.`;
   return waiting.map((one, i) => (i === 0 ? {...one, text: `${one.text} ${free}`} : one));
 }
 

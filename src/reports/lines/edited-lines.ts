@@ -62,6 +62,11 @@ export function billedLines({lines, includeMaterials}: ReportEditState): EditedL
   return visibleLines(lines, includeMaterials);
 }
 
+/** Whether the user has switched off all that the books have for it. */
+export const isAllOut = (state: ReportEditState): boolean =>
+  state.lines.some(line => line.qty_fact > 0) &&
+  billedLines(state).every(line => line.qty_billed === 0);
+
 export function storedForm({lines, includeMaterials}: ReportEditState): ReportLine[] {
   return linesToStore(lines, includeMaterials);
 }

@@ -19,7 +19,7 @@ import {
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, paymentNote, restToForgive} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
-import {billedLines, billWarnings, earlyWarning} from '#/reports/lines/edited-lines';
+import {billedLines, billWarnings, earlyWarning, isAllOut} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides} from '#/reports/lines/report-changes';
@@ -226,14 +226,18 @@ const LOST_LINK: ViewNote = {
   warning: true,
 };
 
+/** Ends a draft that can't be sent: left lying it waits for that, and what is deleted is offered anew. */
+export const END_AT_NOTHING = `Закрыть на ${formatRub(0)}`;
+
 function draftNotes(standing: Standing, isUnnamed: boolean): ViewNote[] {
   const {dirty, paid} = standing.session;
   const {billed} = standing.totals;
   const rest = formatRub(restToPay(billed, paid));
   const way = isUnnamed ? ' Отчёт на всю сумму: напишите об этом в «Тексте для заказчика».' : '';
   const advance = {text: `Аванс ${formatRub(paid)}, к оплате ${rest}.${way}`};
+  const end = isAllOut(standing.session) ? `нажмите «${END_AT_NOTHING}»` : 'удалите его';
   const next = billsNothing(standing)
-    ? 'Если выставлять нечего, удалите его.'
+    ? `Если выставлять нечего, ${end}.`
     : 'В долг заказчика войдёт, когда отправите.';
   return [
     ...(paidLine(billed, paid) ? [advance] : []),

@@ -26,7 +26,7 @@ import type {Charge} from '#/reports/lines/expenses';
 import {openExpenses, unbilledExpenses} from '#/reports/lines/expenses';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {leftOutBefore} from '#/reports/lines/draft-lines';
-import {billedLines, withUid} from '#/reports/lines/edited-lines';
+import {billedLines, isAllOut, storedForm, withUid} from '#/reports/lines/edited-lines';
 import {recordOf} from '#/reports/lines/period-model';
 import {NOT_OWED, takeAsInPrice, takeAsNotOwed} from '#/reports/lines/not-owed';
 import {besidePrices} from '#/reports/lines/room-prices';
@@ -34,6 +34,7 @@ import {withPromises} from '#/reports/lines/told-of-customer';
 import {materialInPrices, usedMaterial, waitingMaterial} from '#/reports/lines/waiting-material';
 import {waitingRooms} from '#/reports/lines/waiting-rooms';
 import {billPaidJob, paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
+import {sendAndAccept, VERBAL_ACCEPT} from '#/reports/sending/sent-reports';
 import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
 import {mayChange, mayGrow} from '#/reports/session/task-runner';
 import {isDraft} from '#/reports/session/transitions';
@@ -42,6 +43,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Unbilled} from './LyingCard';
+import {END_AT_NOTHING} from './shown-blocks';
 
 interface ReportDays {
   objectId: string;
@@ -202,6 +204,18 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, around}: Report
       label: 'Убрать и материал',
       onPress: () => desk.tell({type: 'linesEdited', lines: unworked.lines}),
     });
+  }
+  if (period && isOpen && isAllOut(session)) {
+    const end = () => {
+      const seen = desk.press();
+      if (!seen) return;
+      const {session: pressed, readAt} = seen;
+      const bill = {period, lines: storedForm(pressed), readAt, format: 'verbal'} as const;
+      const write = () => sendAndAccept(db, pressed.head!.id, bill, seedDeps, VERBAL_ACCEPT);
+      if (attempt(write)) desk.sent(pressed);
+    };
+    const text = 'Если выставлять нечего, закройте отчёт: отправлять его не нужно.';
+    unbilled.push({text, label: END_AT_NOTHING, onPress: end});
   }
   // Earlier bills don't change with each line that is typed in this one.
   const agreed = atLastPrices(lines, useOfDays(lastBilledWork, open, {still: true}));

@@ -142,7 +142,8 @@ export function doneForNothing(
   const lines = bill.lines.map(line => overrideLinePrice({...line, qty_billed: line.qty_fact}, 0));
   const book: Settling['book'] = (books, deps) =>
     void acceptVerbally(books, {objectId, ...bill, lines}, deps);
-  return [{label: 'Сделано бесплатно', book}];
+  // Material alone may be in a price that was billed.
+  return [{label: work > 0 ? 'Сделано бесплатно' : 'Не выставлять материал', book}];
 }
 
 /** What comes of a payment beyond a price for everything, or for an object that is out of work: who pays later rounds, too. */
