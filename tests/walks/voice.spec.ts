@@ -393,6 +393,41 @@ test('who tells of a payment only is led to its form, and done once it is saved'
   await expectShown(page, 'получено 50 000 ₽');
 });
 
+test('a payment is no work that the bill of its day may include', async ({page, standIn}) => {
+  await openSite(page);
+  await page.evaluate(() => {
+    const {expoDb, seedDeps: deps} = app;
+    const day = new Date().toLocaleDateString('sv');
+    const [report, now] = [deps.newId(), deps.now()];
+    expoDb.getAllSync(
+      `INSERT INTO reports (id, created_at, updated_at, sent_at, object_id, period_from, period_to, total_fact, total_billed)
+       SELECT ?, ?, ?, ?, id, ?, ?, 0, 1500000 FROM objects`,
+      [report, now, now, now, day, day],
+    );
+    const addLine = (kind: string, done: number, billed: number) =>
+      expoDb.getAllSync(
+        `INSERT INTO report_lines (id, created_at, updated_at, report_id, kind, name, unit, qty_fact, qty_billed, price_fact, price_billed)
+         VALUES (?, ?, ?, ?, ?, 'Потолок', 'шт', ?, ?, 0, 1500000)`,
+        [deps.newId(), now, now, report, kind, done, billed],
+      );
+    addLine('work', 1, 0);
+    addLine('extra', 0, 1);
+    app.router.push('/output/new');
+  });
+  const note = 'вместо работ стоит ваша сумма, и эта работа в неё войдёт';
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await expectShown(page, note);
+  await page.goBack();
+  const nothing = {items: [], writeoffs: [], buys: [], warnings: []};
+  const paid = [{words: 'Ольга дала 10 тысяч', sum: 10_000_00}];
+  standIn.model.script('voice_output', {transcript: 'Ольга дала 10 тысяч', ...nothing, paid});
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await expectShown(page, 'Работ не названо');
+  await expect(shown(page, note)).toBeHidden();
+});
+
 test('goods that are said to have gone back are taken off the purchase that had them', async ({
   page,
   standIn,

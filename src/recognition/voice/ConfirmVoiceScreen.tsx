@@ -174,7 +174,9 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             onChange={note => form.change({note})}
           />
         )}
-        <NewWorkNotes objectId={object.id} day={date.iso} note={draft.note} />
+        {included(draft.items).length > 0 && (
+          <NewWorkNotes objectId={object.id} day={date.iso} note={draft.note} />
+        )}
       </Card>
       {earlier && (
         <WarnCard>
