@@ -115,6 +115,34 @@ test('a bill that was paid names the sum that was left of it, if no other is ope
   expect(paid(true)).toBeNull();
 });
 
+test.each([
+  ['Палыч всё отдал', 35_000_50],
+  ['Палыч вчера за все рассчитался', 35_000_50],
+  ['Палыч за все отчёты отдал', 35_000_50],
+  ['Палыч рассчитался', null],
+  ['Палыч отдал за второй отчёт', null],
+  ['Палыч за первый отчёт всё отдал', null],
+  ['Палыч второй отчёт оплатил, всё', null],
+  ['Палыч всё-таки отдал', null],
+  ['Палыч всё же заплатил', null],
+  ['Палыч отдал не всё', null],
+])('of two open bills «%s» pays %s', (words, sum) => {
+  const {db, object, report} = openBilledBooks();
+  const id = object('Садовая 3', {customer_name: 'Палыч'});
+  const bill = (site: string, day: string, total_billed: number) =>
+    report(site, [day, day], {sent_at: `${day}T18:00:00.000Z`, total_billed});
+  bill(id, '2026-03-02', 30_000_50);
+  bill(id, '2026-03-06', 5000_00);
+  bill(object('Гараж', {customer_name: 'Олег'}), '2026-03-06', 7000_00);
+  const paid = (payer?: string) => billPaid(db, {words, payer, is_bill: true}, id);
+  expect([paid(), paid('Палыч')]).toEqual([sum, sum]);
+  // Nobody knows whether he means those, too.
+  bill(object('Дача Палыча'), '2026-03-07', 8000_00);
+  expect([paid(), paid('Палыч')]).toEqual([sum, null]);
+  bill(object('Баня', {customer_name: 'Палыч'}), '2026-03-07', 8000_00);
+  expect(paid()).toBeNull();
+});
+
 test('money for a crew is known for a payout to it', () => {
   const {db, deps} = openBooks();
   const ashot = {id: 'crew', name: 'Ашот', objects: ['site']};

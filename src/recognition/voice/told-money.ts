@@ -29,6 +29,8 @@ import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {receivedByObject} from '#/ledger/money/cash';
+import {isOfOneCustomer} from '#/ledger/money/paid-before';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {
   allSites,
   DENIES,
@@ -208,10 +210,35 @@ function paidSince(db: Database, day: string): ToldSum[] {
   return jobs.flatMap(job => VoiceOutputResultSchema.safeParse(jobResult(job)).data?.paid ?? []);
 }
 
-/** Who has paid his bill has paid what was left of it; of several nobody knows which. */
-export function billPaid(db: Database, {is_bill}: ToldSum, objectId = ''): Money | null {
+/** «Всё отдал», or «рассчитался за всё», but not «всё же отдал». */
+const ALL = /(?<!\p{L})вс[её](?![\p{L}-]|\s(?:же|равно|ещё)(?!\p{L}))/iu;
+
+/** «За зал», or one of the bills. */
+const OF_PART = /(?<!\p{L})(?:за|по)\s(?!вс[её](?!\p{L}))|(?:сч|отч)[её]т(?!\p{L})/iu;
+
+/** What the object's card shows, unless the customer owes on others, too. */
+function wholeDebt(db: Database, payer: ToldSum['payer'], objectId: string): Money | null {
+  const here = {object_id: objectId};
+  const isHis = (site: BuildingObject) =>
+    site.id === objectId ||
+    isOfOneCustomer(db, {object_id: site.id}, here) ||
+    speaksOf(payer ?? '', site);
+  const his = allSites(db).flatMap(site => (isHis(site) ? site.id : []));
+  const owing = [...openBills(db, his).values()].filter(bills => bills.length > 0);
+  return owing.length === 1 ? getObjectFinance(db, objectId).debt : null;
+}
+
+/** Who has paid his bill has paid what was left of it; of several nobody knows which, unless he has paid all. */
+export function billPaid(
+  db: Database,
+  {is_bill, words, payer}: ToldSum,
+  objectId = '',
+): Money | null {
   const [bill, ...others] = (is_bill && openBills(db, [objectId]).get(objectId)) || [];
-  return bill && others.length === 0 ? bill.rest : null;
+  if (!bill) return null;
+  if (others.length === 0) return bill.rest;
+  const isAll = ALL.test(words) && ![OF_PART, DENIES].some(part => part.test(words));
+  return isAll ? wholeDebt(db, payer, objectId) : null;
 }
 
 /** Of a total that a customer has paid only the rest was paid anew. */
