@@ -347,6 +347,12 @@ it('names a promise beside the work that was taken out of its bill, in the next 
   const beside = `За 18.03.2026 надиктовано: ${promise}.`;
   expect(offer!.text).toContain(`45\u00a0м. ${beside} Если пора это выставить`);
   expect(asked.join()).toContain(`4\u00a0050\u00a0₽. ${beside} Проверьте`);
+
+  deps.at(`${TODAY}T20:00:00.000Z`);
+  const since = {llm_raw: JSON.stringify({items: [{}], warnings: ['Заказчику обещана скидка']})};
+  work(priced('Плинтус', 200_00, 'м'), 1, '2026-03-18', since);
+  const [last] = whatWaits(db, site, TODAY).filter(({text}) => text.includes('убраны'));
+  expect(last!.text).toContain(`${beside} За 18.03.2026 надиктовано: Заказчику обещана скидка.`);
 });
 
 it('asks no more for the rest of a room’s price that the customer doesn’t owe', () => {

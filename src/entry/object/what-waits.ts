@@ -301,7 +301,8 @@ function perhapsToBill(
 ): Waiting[] {
   if (perhaps <= 0) return [];
   const out = `Из отчётов убраны строки на ${formatRub(perhaps)}.`;
-  const promised = promisedWith(db, objectId, takenOut);
+  // Nothing but this reminds of what was told since the last bill.
+  const promised = promisedWith(db, objectId, [...takenOut, undefined]);
   const text = [out, ...promised, 'Проверьте, не должен ли заказчик за них заплатить.'].join(' ');
   return [
     {

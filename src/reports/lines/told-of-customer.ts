@@ -2,7 +2,7 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
-import {formatDate, groupBy, inPassing, sitesCalled} from '#/domain';
+import {formatDate, groupBy, inPassing, isWithin, sitesCalled} from '#/domain';
 import {jobContext, jobsAnswered} from '#/ledger/jobs/jobs';
 import {isForBill, withoutObjects} from '#/ledger/jobs/voice-output-result';
 import {allSites, withShortNames} from '#/ledger/output/told-site';
@@ -20,7 +20,7 @@ const BUYER = /(?<!\p{L})(?:заказчи|сам(?:а|и)?(?!\p{L})|купил|
 export const promisedWith = (
   db: Database,
   objectId: string,
-  bills: readonly SentPeriod[],
+  bills: readonly (SentPeriod | undefined)[],
 ): string[] => bills.flatMap(bill => toldOfCustomer(db, objectId, bill).map(text => `${text}.`));
 
 export function withPromises(
@@ -32,15 +32,37 @@ export function withPromises(
   return left.map(one => ({...one, promised: bills.get(one.bill.id)}));
 }
 
-/** A promised discount stands in no record: only what was told of it knows, with work or without. */
-export function toldOfCustomer(db: Database, objectId: string, period: Period): string[] {
-  const meant = groupBy(remarksOn(db, objectId, period), ({text}) => text);
+/**
+ * A promised discount stands in no record: only what was told of it knows, with work or without. It belongs to the bill that
+ * went out next, or is still to come, whichever days that is for: a price is agreed before the work begins.
+ */
+export function toldOfCustomer(db: Database, objectId: string, bill?: SentPeriod): string[] {
+  const moments = billMoments(db, objectId);
+  const until = moments.find(({id}) => id === bill?.id)?.at ?? '~';
+  const since = moments.filter(({at}) => at < until).at(-1)?.at ?? '';
+  const remarks = remarksSince(db, objectId, since).filter(({at}) => at <= until);
+  const meant = groupBy(remarks, ({text}) => text);
   return Array.from(meant, ([text, [{day}]]) => `За ${formatDate(day)} надиктовано: ${text}`);
 }
 
+/**
+ * Up to when each bill could heed what was told. What was told after its days is for the next one, though this one was sent
+ * anew since; and what was told before the object was there, to the same customer, was of another one.
+ */
+const billMoments = (db: Database, objectId: string) =>
+  db.all<{id: string; at: string}>(
+    sql`SELECT id, date(created_at) AS at FROM objects WHERE id = ${objectId}
+      UNION ALL
+      SELECT id, max(created_at, min(sent_at, period_to || '~')) FROM reports
+      WHERE object_id = ${objectId} AND sent_at IS NOT NULL AND deleted_at IS NULL
+      ORDER BY at`,
+  );
+
 /** «Ламинат купил заказчик»: what he has bought himself. */
 export function boughtByCustomer(db: Database, objectId: string, period: Period): string[] {
-  const remarks = remarksOn(db, objectId, period).filter(({text}) => BOUGHT.test(text));
+  const remarks = remarksSince(db, objectId, period.from).filter(
+    ({day, text}) => isWithin(day, period) && BOUGHT.test(text),
+  );
   return remarks.flatMap(({text}) =>
     withoutObjects(text)
       .replace(BUYER, '')
@@ -48,19 +70,30 @@ export function boughtByCustomer(db: Database, objectId: string, period: Period)
   );
 }
 
-function remarksOn(db: Database, objectId: string, {from, to}: Period) {
+interface Remark {
+  day: string;
+  /** When it was booked: without a network that may be days after it was told. */
+  at: string;
+  text: string;
+  object_id: string;
+  llm_raw: string;
+  isWork: number;
+}
+
+function remarksSince(db: Database, objectId: string, since: string): Remark[] {
   const told = db
-    .all<{day: string; text: string; object_id: string; llm_raw: string; isWork: number}>(
-      sql`SELECT work_date AS day, value AS text, object_id, llm_raw, isWork
+    .all<Remark>(
+      sql`SELECT day, at, value AS text, object_id, llm_raw, isWork
         FROM (
-          SELECT work_date, object_id, llm_raw, 1 AS isWork FROM outputs WHERE deleted_at IS NULL
+          SELECT work_date AS day, created_at AS at, object_id, llm_raw, 1 AS isWork FROM outputs
+          WHERE deleted_at IS NULL AND created_at > ${since}
           UNION ALL
-          SELECT context_json ->> '$.ctx.today', context_json ->> '$.object_id', result_json, 0 FROM llm_jobs
-          WHERE kind = 'voice_output' AND status = 'done' AND created_at > date(${from}, '-1 day')
+          SELECT context_json ->> '$.ctx.today', updated_at, context_json ->> '$.object_id', result_json, 0 FROM llm_jobs
+          WHERE kind = 'voice_output' AND status = 'done' AND updated_at > ${since}
             AND NOT EXISTS (SELECT 1 FROM json_each(result_json, '$.items') WHERE NOT ifnull(value ->> 'is_correction', 0))
             AND id NOT IN (SELECT record_id FROM trash WHERE kind = 'job' AND restored_at IS NULL AND deleted_at IS NULL)
         ), json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
-        WHERE work_date BETWEEN ${from} AND ${to} AND type = 'text'
+        WHERE type = 'text'
         ORDER BY day`,
     )
     .filter(({text}) => isForBill(text) && !OF_EARLIER_BILL.test(text));
@@ -70,7 +103,7 @@ function remarksOn(db: Database, objectId: string, {from, to}: Period) {
   const jobs = jobsAnswered(db, told);
   // It may have been promised to one customer while he told of another one's work, which has gone there since. Whoever
   // was asked and has left the work where it is has said whose it is, whatever name was heard.
-  const isMeant = ({text, object_id, llm_raw, isWork}: (typeof told)[number]) => {
+  const isMeant = ({text, object_id, llm_raw, isWork}: Remark) => {
     const isKept =
       isWork && jobs.get(llm_raw)?.some(job => jobContext(job)?.object_id === object_id);
     const {site} = storedJson(llm_raw) as {site?: string | null};

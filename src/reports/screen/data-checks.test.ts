@@ -261,13 +261,14 @@ it('repeats what was promised to the customer without work, unless that was disc
   expect(reportChecks(db, site, {from: TODAY, to: TODAY}, TODAY)).toHaveLength(3);
 });
 
-it('repeats in the draft what was told of the customer on its days, until that is sent', () => {
+it('repeats in the draft what was told of the customer, until that is sent', () => {
   const {db, deps, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
   const tiles = priced('Плитка', 1_500_00, 'м²');
   const [days, discount] = [{from: '2026-03-09', to: TODAY}, 'Обещана скидка 5 %'];
   const tell = (day: string, llm_raw: string | null) => work(tiles, 1, day, {llm_raw});
   const answer = (...warnings: unknown[]) => JSON.stringify({warnings});
-  tell('2026-03-08', answer('Заказчик просил добавить розетку'));
+  const wish = 'Заказчик просил добавить розетку';
+  tell('2026-03-08', answer(wish));
   tell(
     '2026-03-09',
     answer('Не расслышал конец фразы', 'Заказчик обещал платёж в среду', discount),
@@ -280,11 +281,57 @@ it('repeats in the draft what was told of the customer on its days, until that i
   [null, '{}', 'обрыв'].forEach(damaged => tell(TODAY, damaged));
   const told = () =>
     reportChecks(db, site, days, TODAY).filter(text => text.includes('надиктовано'));
-  expect(told()).toEqual([`За 09.03.2026 надиктовано: ${discount}`]);
+  expect(told()).toEqual([
+    `За 08.03.2026 надиктовано: ${wish}`,
+    `За 09.03.2026 надиктовано: ${discount}`,
+  ]);
   const lines = startLines(db, site, days);
   const id = createReport(db, site, () => lines, deps, days);
   sendReport(db, id, {period: days, lines, format: 'pdf'}, deps);
   expect(told()).toEqual([]);
+});
+
+it('repeats in the next bill what was told before its days, and in no later one', () => {
+  const {db, deps, site, priced, work} = openReportBooks('2026-03-02T18:00:00.000Z');
+  const putty = priced('Шпаклёвка стен', 300_00, 'м²');
+  const tell = (at: string, text: string) => {
+    deps.at(at);
+    const context = {kind: 'voice_output', object_id: site, ctx: {today: at.slice(0, 10)}} as const;
+    const id = enqueueJob(db, {payload_uri: null, context}, deps);
+    takeJob(db, id, 0);
+    settleJob(db, id, {status: 'done', result_json: JSON.stringify({items: [], warnings: [text]})});
+    consumeJob(db, id, deps);
+  };
+  const told = (day: string) =>
+    reportChecks(db, site, {from: day, to: day}, day).flatMap(text => text.split('надиктовано: ')[1] ?? []); // prettier-ignore
+  const send = (at: string, id: string, day: string) => {
+    deps.at(at);
+    const period = {from: day, to: day};
+    sendReport(db, id, {period, lines: startLines(db, site, period), format: 'pdf'}, deps);
+  };
+  const draft = (day: string) => createReport(db, site, () => [], deps, {from: day, to: day});
+
+  const [price, wish] = ['Заказчик: за всё 60 000 ₽', 'Заказчик просил розетку'];
+  const [discount, present] = ['Обещана скидка 5 %', 'Обещана скидка 500 ₽'];
+  tell('2026-03-02T18:00:00.000Z', price);
+  deps.at('2026-03-04T15:00:00.000Z');
+  work(putty, 50, '2026-03-04');
+  expect(told('2026-03-04')).toEqual([price]);
+  const first = draft('2026-03-04');
+  tell('2026-03-04T16:00:00.000Z', wish);
+  expect(told('2026-03-04')).toEqual([price, wish]);
+  send('2026-03-04T17:00:00.000Z', first, '2026-03-04');
+  expect(told('2026-03-05')).toEqual([]);
+
+  tell('2026-03-04T18:30:00.000Z', discount);
+  expect([told('2026-03-04'), told('2026-03-05')]).toEqual([[], [discount]]);
+  const second = draft('2026-03-05');
+  send('2026-03-05T17:00:00.000Z', second, '2026-03-05');
+  expect(told('2026-03-06')).toEqual([]);
+
+  tell('2026-03-06T08:00:00.000Z', present);
+  send('2026-03-06T09:00:00.000Z', second, '2026-03-05');
+  expect(told('2026-03-06')).toEqual([present]);
 });
 
 it('names work of days before the bill that none has, be it before the first one', () => {

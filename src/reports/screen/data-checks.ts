@@ -62,7 +62,7 @@ export function reportChecks(
     ...otherVersionsNotes(db, objectId, period),
     ...(billsWork ? chargedBefore(db, objectId, period) : []),
     ...enteredTwice(db, objectId, period),
-    ...(overlappingReport(db, objectId, period) ? [] : toldOfCustomer(db, objectId, period)),
+    ...(overlappingReport(db, objectId, period) ? [] : toldOfCustomer(db, objectId)),
     left !== null && leftBeforeNote(left.since, left.amount),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
