@@ -7,6 +7,7 @@ import {isFromEarlier, percentOfMaterial, reportTotals} from './report-lines';
 import type {LineFigures, ReportLine, ReportLineKind} from './report-lines';
 import {NO_ZONE, roomInBill, roomKey, zoneTitles} from './report-model';
 import {isCalledLike, roomKind} from './room-names';
+import {isMeasure} from './work-units';
 
 // Who agrees one price for a room, «Ванная под ключ», isn't paid for the work there besides. It is a line of the user's
 // own, or recorded as work.
@@ -181,10 +182,6 @@ const worksBeside = (price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom
       isForRoomOf(price, line),
   );
 
-/** The works that «Вся плитка» may be the price of; none for what is a work itself. */
-export const worksInSum = (line: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] =>
-  isSumForAll(line) ? worksBeside(line, bill) : [];
-
 /** What it comes to in full, also where only half of it is billed. */
 function wholeSum(line: LineInRoom): number {
   const {billed} = reportTotals([line]);
@@ -206,6 +203,19 @@ const isOneSum = (line: LineInRoom): boolean =>
 export const isPriceOfTrade = (line: LineInRoom): boolean =>
   isCalledForAll(line.name) && isOneSum(line);
 
+/** «Отделка потолка» for one sum may be the price of whatever is done to the ceiling by the metre. */
+export function isSetOf(sum: ReportLine, work: ReportLine): boolean {
+  const isMeasured = work.kind === 'work' && isMeasure(work.unit);
+  if (sum.unit !== 'компл' || !isMeasured || !isOneSum(sum)) return false;
+  const thing = sum.name.replace(/^\S+\s+(?=\S)/, '');
+  const words = nameScore(thing, thing);
+  return words > 0 && nameScore(thing, work.name) === words && isForRoomOf(sum, work);
+}
+
+/** The works that «Вся плитка» may be the price of; none for what is a work itself. */
+export const worksInSum = (line: ReportLine, bill: readonly ReportLine[]): LineInRoom[] =>
+  isSumForAll(line) ? worksBeside(line, bill) : bill.filter(work => isSetOf(line, work));
+
 /**
  * It comes to more than all works beside it, as «Вся плитка» and «Вся сантехника» do together. Without asking, only such a
  * sum is taken for the price of other work: «Дверь под ключ» is none.
@@ -220,8 +230,10 @@ function isMainSum(line: LineInRoom, bill: readonly LineInRoom[]): boolean {
 }
 
 /** Whether any of them may stand for works that the user has taken out. */
-export const hasPriceForMore = (bill: readonly LineInRoom[]): boolean =>
-  bill.some(line => isBilledPrice(line) || isPriceOfTrade(line));
+export const hasPriceForMore = (bill: readonly ReportLine[]): boolean =>
+  bill.some(
+    line => isBilledPrice(line) || isPriceOfTrade(line) || bill.some(work => isSetOf(line, work)),
+  );
 
 /**
  * Whether a bill that went out may have charged other work by this line, too. Where no name says so, the user has: beside

@@ -229,8 +229,15 @@ test.each<[string, string, (site: ReturnType<typeof plastered>) => unknown, aske
   );
 });
 
-test.each([
+test.each<[string, note: string, spent_on: string, asked: RegExp[], name?: string]>([
   ['which the metres beside it have taken', 'Туалет', '2026-03-12', []],
+  [
+    'which they have taken, though the price is called by its thing',
+    'Туалет',
+    '2026-03-12',
+    [],
+    'Плитка',
+  ],
   [
     'which the metres beside it lack',
     'Туалет',
@@ -243,13 +250,13 @@ test.each([
     '2026-03-12',
     [/^Работы без материала: «Вся плитка», 1 компл\. /],
   ],
-])('a price for all tiles asks for no tile %s', (_, note, spent_on, asked) => {
+])('a price for all tiles asks for no tile %s', (_, note, spent_on, asked, name = 'Вся плитка') => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks();
   const tile = material({name: 'Плитка Керама', unit: 'м²'});
   buy(tile, 60, 900_00, null, {doc_date: '2026-03-01'});
   work(priced('Укладка плитки', 1_800_00, 'м²'), 12, '2026-03-10', {note: 'Туалет'});
   createManualWriteoff(db, {material_id: tile, qty: 13, object_id: site, for_date: spent_on}, deps);
-  work(priced('Вся плитка', 35_000_00, 'компл'), 1, '2026-03-14', {note});
+  work(priced(name, 35_000_00, 'компл'), 1, '2026-03-14', {note});
   const told = lyingMaterial(db, site, MARCH).map(({text}) => text.replaceAll('\u00a0', ' '));
   expect(told).toEqual(asked.map(text => expect.stringMatching(text) as unknown));
 });

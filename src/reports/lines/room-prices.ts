@@ -14,6 +14,7 @@ import {
   isPriceOfTrade,
   isPriceOfWork,
   isRoomPrice,
+  isSetOf,
   isSumForAll,
   isUsedByWork,
   isWhole,
@@ -141,13 +142,10 @@ export function besidePrices<Line extends ReportLine>(
     line => !isPrice(line) && !isPutBack(line) && chargesOfRoom(all, line).length === 0,
   );
   const ofRooms = all.filter(isRoomPrice);
-  const placed = bill.filter(
-    line =>
-      line.qty_billed > 0 &&
-      !isRoomPrice(line) &&
-      !isOfSomeRoom(line) &&
-      (isOfPlace(line.name, rooms) || isPriceOfTrade(line)),
+  const priced = bill.filter(
+    line => line.qty_billed > 0 && !isRoomPrice(line) && !isOfSomeRoom(line),
   );
+  const placed = priced.filter(line => isOfPlace(line.name, rooms) || isPriceOfTrade(line));
   const notes: PerhapsInPrice<Line>[] = [];
   const noteOn = (lead: string, mayBeIn: (work: Line) => boolean, isUnclear = false) => {
     const works = left.filter(mayBeIn);
@@ -177,16 +175,19 @@ export function besidePrices<Line extends ReportLine>(
     return !room || roomKey(room) === roomKey(work.zone);
   };
   noteBeside(
-    work => placed.filter(price => isThere(price, work)),
+    work =>
+      priced.filter(price =>
+        placed.includes(price) ? isThere(price, work) : isSetOf(price, work),
+      ),
     titles => `Рядом с ${titles} выставлены другие работы`,
   );
   for (const {bill: before, lines, inPrices: said} of others) {
     // Beside which he has taken out works as a part of it, whatever it comes to.
-    const sums = said.length > 0 ? lines.filter(isPriceOfTrade) : [];
-    const prices = [...pricesForMore(lines), ...sums];
+    const sums = said.length > 0 ? lines : [];
+    const prices = [...pricesForMore(lines), ...sums.filter(isPriceOfTrade)];
     const since = `В отчёте за ${formatPeriod(before)} уже стоит`;
     noteBeside(
-      work => pricesFor(prices, work),
+      work => [...pricesFor(prices, work), ...sums.filter(sum => isSetOf(sum, work))],
       titles => `${since} ${titles}, а здесь выставлены работы`,
     );
   }

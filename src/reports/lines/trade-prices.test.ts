@@ -371,6 +371,54 @@ describe('«Вся плитка» that was agreed below what its metres cost', (
   });
 });
 
+describe('one sum for a set', () => {
+  const hall = {note: 'Коридор'};
+  const openCeiling = () => {
+    const books = openWiredFlat();
+    const {priced, work} = books;
+    const painting = priced('Покраска потолка', 280_00, 'м²');
+    work(priced('Шпаклёвка потолка', 400_00, 'м²'), 12, FIRST.from, hall);
+    work(painting, 12, FIRST.from, hall);
+    work(priced('Монтаж плинтуса', 200_00, 'м'), 10, FIRST.from, hall);
+    return {...books, painting};
+  };
+
+  test.each([
+    ['Отделка потолка', 'компл', 1, 'Шпаклёвка потолка, Покраска потолка'],
+    ['Потолок', 'компл', 1, 'Шпаклёвка потолка, Покраска потолка'],
+    ['Отделка потолка', 'компл', 2, null],
+    ['Люк потолка', 'шт', 1, null],
+    ['Монтаж щита', 'компл', 1, null],
+    ['Монтаж короба (до потолка)', 'компл', 1, null],
+  ] as const)('«%s», %s, %i, may be the price of %s', (name, unit, qty, works) => {
+    const {priced, work, hints} = openCeiling();
+    work(priced(name, 20_000_00, unit), qty, FIRST.from, hall);
+    expect(hints(FIRST).map(text => text.replaceAll('\u00a0', ' '))).toEqual(
+      works
+        ? [
+            `Рядом с «Коридор · ${name}» выставлены другие работы на 8 160 ₽: ${works}. Если они входят в цену, уберите их.`,
+          ]
+        : [],
+    );
+  });
+
+  test('includes what he has taken out, and perhaps what is done later', () => {
+    const {db, deps, site, priced, work, painting, hints, offers, send} = openCeiling();
+    work(priced('Отделка потолка', 20_000_00, 'компл'), 1, FIRST.from, hall);
+    const out = ['Шпаклёвка потолка', 'Покраска потолка'];
+    const works = startLines(db, site, FIRST).filter(({name}) => out.includes(name));
+    takeAsInPrice(db, send(FIRST, out), works, deps);
+    expect(offers(SECOND)).toEqual([]);
+    work(painting, 5, SECOND.from, hall);
+    work(priced('Обои', 300_00, 'м²'), 5, SECOND.from, hall);
+    expect(hints(SECOND)).toEqual([
+      expect.stringMatching(
+        /уже стоит «Коридор · Отделка потолка».* на 1\s400\s₽: Покраска потолка\./,
+      ),
+    ]);
+  });
+});
+
 test('works of a room that isn’t finished wait, whatever was billed there', () => {
   const {priced, work, lamp, offers, send} = openWiredFlat();
   const bath = {note: 'Санузел'};
