@@ -632,3 +632,14 @@ it.each([true, false])(
     expect(changedReports(db, site)).toEqual([]);
   },
 );
+
+it('is offered for a sum that was rounded up at the door once the object is closed', () => {
+  const books = openVisits();
+  const {db, site, work, priced, pay, deps} = books;
+  work(priced('Розетка', 440_00), 1, MAY);
+  pay(MAY, 500_00);
+  expect(books.beyond()).toBeNull();
+  const [price] = paidBeyond(db, site, neverBilled(db, site, TODAY), TODAY, true)!.settle;
+  price!.book(db, deps);
+  expect(getObjectFinance(db, site)).toMatchObject({billed: 500_00, margin: 500_00, debt: 0});
+});

@@ -78,10 +78,16 @@ export function paidBeyond(
   const beyond = kopecks(received - due);
   // Parts that were sold on the doorstep look like a loss: only bills make them revenue.
   const isSold = material > 0 && due - work >= material;
-  if (!isSold && !isWorthReminding(Math.abs(beyond))) return null;
+  const isSmall = !isWorthReminding(Math.abs(beyond));
+  const mayBeRounded = isClosing && beyond > 0 && !isRounding(beyond);
+  if (isSmall && !isSold && !mayBeRounded) return null;
   const isForMore = !isClosing && isForWorkToCome(db, objectId, beyond);
   const settle = isForMore ? [] : priceForAll(db, objectId, beyond, today);
-  if (!isWorthReminding(Math.abs(beyond))) {
+  if (isSmall && !isSold) {
+    const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если это не долг, нажмите «Это цена за всё».`;
+    return settle.length > 0 ? {text, settle} : null;
+  }
+  if (isSmall) {
     const advice =
       settle.length > 0
         ? 'Нажмите «Это цена за всё».'
