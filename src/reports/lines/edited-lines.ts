@@ -6,23 +6,24 @@ import {
   chargedWithoutRecords,
   coveredByOwnLines,
   formatRub,
-  hasPriceForMore,
   isRoomPrice,
   isUsedByWork,
   isWhole,
-  isWorkAmong,
   lineAmount,
   linesTakenOut,
   linesToStore,
   pairLines,
   placeKey,
   reportTotals,
+  roundQty,
   sumKopecks,
   sumTakenOut,
   takenForFlat,
   visibleLines,
 } from '#/domain';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
+import type {InPrices} from './waiting-material';
+import {NONE_IN_PRICES, stillWaiting} from './waiting-material';
 
 /** A line while it is edited; the number is its own for as long as the app runs and is never stored. */
 export type EditedLine = ReportLine & {
@@ -88,7 +89,7 @@ function materialWarning({lines, includeMaterials}: ReportEditState): string | n
 export function leftOutWarning(
   state: ReportEditState,
   others: readonly BillLines[] = [],
-  inPrices: readonly string[] = [],
+  inPrices: InPrices = NONE_IN_PRICES,
 ): string | null {
   const ofOthers = others.flatMap(({lines}) => lines);
   // Of work in the price of its room another note speaks.
@@ -98,11 +99,13 @@ export function leftOutWarning(
   );
   const isCovered = coveredByOwnLines(state.lines);
   const isForFlat = takenForFlat(state.lines, others);
-  const isInPrice = (line: ReportLine) =>
-    isWorkAmong(inPrices, line) && [state, ...others].some(({lines}) => hasPriceForMore(lines));
-  const waiting = taken.filter(
-    line => !isForFlat(line) && (line.qty_billed > 0 || !(isCovered(line) || isInPrice(line))),
-  );
+  const restOf = stillWaiting(inPrices, state, others);
+  const waiting = taken
+    .filter(line => !isForFlat(line) && (line.qty_billed > 0 || !isCovered(line)))
+    .flatMap(line => {
+      const rest = restOf(line, roundQty(line.qty_fact - line.qty_billed));
+      return rest > 0 ? {...line, qty_fact: roundQty(line.qty_billed + rest)} : [];
+    });
   const sum = sumTakenOut(waiting.length > 0 ? waiting : taken, ofOthers);
   if (sum === 0) return null;
   const out = `Из отчёта убрано на ${formatRub(sum)}.`;
@@ -126,7 +129,7 @@ export function leftOutWarning(
 export const billWarnings = (
   state: ReportEditState,
   others?: readonly BillLines[],
-  inPrices?: readonly string[],
+  inPrices?: InPrices,
 ): string[] =>
   [leftOutWarning(state, others, inPrices), materialWarning(state)].filter(
     warning => warning !== null,

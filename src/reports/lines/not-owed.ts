@@ -1,20 +1,14 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {ReportLine} from '#/domain';
-import {
-  groupBy,
-  hasPriceForMore,
-  isSumForAll,
-  isWorkAmong,
-  roomKey,
-  sumLeftOut,
-  workIn,
-} from '#/domain';
+import {groupBy, isRoomPrice, isSumForAll, roomKey, sumLeftOut, workIn} from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {hideFinding, readDismissed} from '#/ledger/dismissed-findings';
-import {getReportHead} from '#/reports/records/records';
+import {liveReport, periodOf} from '#/reports/records/records';
 import type {LeftOut} from './draft-lines';
+import type {InPrices} from './waiting-material';
+import {NONE_IN_PRICES, stillWaiting, usedMaterial} from './waiting-material';
 
 export const NOT_OWED = 'Заказчик не должен';
 
@@ -36,18 +30,32 @@ export const partOfRoom = ({line, billedAt}: LeftOut): string =>
 export function perhapsOwed(db: Database, left: readonly LeftOut[]): PerhapsOwed[] {
   if (left.length === 0) return [];
   const answered = readDismissed(db);
-  const bills = new Set(left.map(({bill}) => bill.id));
-  const inPrices = new Map(Array.from(bills, id => [id, stillInPrices(db, answered, id)]));
-  // Of what was billed in part he has taken some back in: the rest may only wait.
-  const isInPrice = ({bill, line, billedAt}: LeftOut) =>
-    billedAt === undefined && isWorkAmong(inPrices.get(bill.id)!, line);
-  const open = left.filter(one => !isInPrice(one));
+  const open = outsidePrices(db, left, answered);
   const roomOf = (one: LeftOut) => `left_out:${one.bill.id}:${partOfRoom(one)}`;
   const rooms = groupBy(open, roomOf);
   return open.flatMap(one => {
     const room = roomOf(one);
     const answerKey = `${room}=${sumLeftOut(rooms.get(room)!.map(({line}) => line))}`;
     return answered.includes(answerKey) ? [] : {...one, answerKey};
+  });
+}
+
+/** Without what belongs to a price of its bill. */
+function outsidePrices(
+  db: Database,
+  left: readonly LeftOut[],
+  answered: readonly string[],
+): LeftOut[] {
+  const {object_id} = liveReport(db, left[0]!.bill.id);
+  const bills = billsInForce(db, object_id).map(({id}) => ({id, lines: storedLines(db, id)}));
+  return [...groupBy(left, ({bill}) => bill.id)].flatMap(([id, own]) => {
+    const others = bills.filter(bill => bill.id !== id);
+    const lines = bills.find(bill => bill.id === id)?.lines ?? [];
+    const restOf = stillWaiting(takenForPrices(db, id, answered), {lines}, others);
+    return own.flatMap(one => {
+      const qty_billed = restOf(one.line, one.line.qty_billed);
+      return qty_billed > 0 ? {...one, line: {...one.line, qty_billed}} : [];
+    });
   });
 }
 
@@ -77,14 +85,18 @@ function saidInPrices(answered: readonly string[], reportId: string): string[] {
     .flatMap(answer => JSON.parse(answer.slice(key.length)) as string[]);
 }
 
-/** Once the price has gone from all bills they may wait, too. */
-function stillInPrices(db: Database, answered: readonly string[], reportId: string): string[] {
-  const said = saidInPrices(answered, reportId);
-  if (said.length === 0) return said;
-  const bills = billsInForce(db, getReportHead(db, reportId)!.object_id);
-  return bills.some(({id}) => hasPriceForMore(storedLines(db, id))) ? said : [];
-}
-
 /** All that he has taken out of this bill so, each as a work in its room. */
 export const worksInPrices = (db: Database, reportId: string): string[] =>
   saidInPrices(readDismissed(db), reportId);
+
+/** The same with the material that may belong to it. */
+export function takenForPrices(
+  db: Database,
+  reportId: string,
+  answered: readonly string[] = readDismissed(db),
+): InPrices {
+  const works = saidInPrices(answered, reportId);
+  if (works.length === 0 && !storedLines(db, reportId).some(isRoomPrice)) return NONE_IN_PRICES;
+  const report = liveReport(db, reportId);
+  return {works, used: usedMaterial(db, report.object_id, periodOf(report))};
+}

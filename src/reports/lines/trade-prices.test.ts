@@ -7,7 +7,7 @@ import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
 import {leftOutWarning, withUid} from './edited-lines';
 import {neverBilled} from './never-billed';
-import {takeAsInPrice, takeAsNotOwed, worksInPrices} from './not-owed';
+import {takeAsInPrice, takeAsNotOwed, takenForPrices} from './not-owed';
 import {besidePrices, billsOfRooms} from './room-prices';
 import {waitingRooms} from './waiting-rooms';
 
@@ -159,7 +159,7 @@ test('works that he has taken out as a part of a price are asked about no more',
   const bill = {lines: out, markup: {work: 0, material: 0}, includeMaterials: true};
   expect(leftOutWarning(bill)).toContain('Новый отчёт предложит это добавить');
   const others = billsOfRooms(db, site, {reportId: id, hasPrice: false});
-  expect(leftOutWarning(bill, others, worksInPrices(db, id))).toMatch(/Если это не входит в цену/);
+  expect(leftOutWarning(bill, others, takenForPrices(db, id))).toMatch(/Если это не входит в цену/);
 });
 
 test('works that were taken out as a part of a price wait again once that has gone', () => {

@@ -10,10 +10,11 @@ import {createReport, liveReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {leftOutBefore, startLines} from './draft-lines';
-import {withUid} from './edited-lines';
+import {leftOutWarning, withUid} from './edited-lines';
 import {neverBilled} from './never-billed';
 import {changedReports, linesAnew} from './report-changes';
-import {billsOfRooms} from './room-prices';
+import {takeAsInPrice, takenForPrices} from './not-owed';
+import {besidePrices, billsOfRooms} from './room-prices';
 import {materialInPrices, usedMaterial, waitingMaterial} from './waiting-material';
 
 const FIRST = {from: '2026-04-01', to: '2026-04-05'};
@@ -327,3 +328,67 @@ it('a room that waits comes back with its material at the price of its own sacks
   const plasters = offered.filter(({line}) => line.kind === 'material');
   expect(plasters.map(({line}) => [line.qty_billed, line.price_fact])).toEqual([[150, 25_00]]);
 });
+
+describe.each(['Сантехника в ванной под ключ', 'Ванная под ключ'])(
+  '«%s» with a towel rail on top of it',
+  price => {
+    /** Two taps went into it, others into a kitchen that waits, and some are written off at the end. */
+    function billBathroom({isOneRecord = false, inKitchen = 0, atEnd = 0}) {
+      const books = openReportBooks('2026-04-16T09:00:00.000Z');
+      const {db, deps, site, priced, work, material, buy} = books;
+      const tap = material({name: 'Кран', unit: 'шт'});
+      buy(tap, 100, 450_00);
+      const taps = (qty: number) => ({writeoffs: [{material_id: tap, qty}]});
+      const bath = {note: 'Ванная'};
+      const basin = priced('Раковина', 2_000_00);
+      const rail = priced('Полотенцесушитель', 2_500_00);
+      work(priced(price, 45_000_00), 1, FIRST.from, bath);
+      const done = isOneRecord ? [basin, rail] : [basin];
+      const items = done.map(object_work_id => ({object_work_id, qty: 1}));
+      work(basin, 1, FIRST.from, {...bath, items, ...taps(2)});
+      if (!isOneRecord) work(rail, 1, FIRST.from, bath);
+      if (inKitchen > 0) {
+        work(priced('Фильтр', 1_000_00), 1, FIRST.from, {note: 'Кухня', ...taps(inKitchen)});
+      }
+      if (atEnd > 0) {
+        const used = {material_id: tap, qty: atEnd, object_id: site, for_date: FIRST.to};
+        createManualWriteoff(db, used, deps);
+      }
+      const begun = startLines(db, site, FIRST);
+      const works = besidePrices(begun).flatMap(note => note.works.filter(isIn('Ванная')));
+      const out = ['Раковина', 'Фильтр', 'Кран'];
+      const lines = begun.map(line =>
+        markAdjusted({...line, qty_billed: out.includes(line.name) ? 0 : line.qty_fact}),
+      );
+      const id = createReport(db, site, () => lines, deps, FIRST);
+      takeAsInPrice(db, id, works, deps);
+      const bill = {lines: lines.map(withUid), markup: {work: 0, material: 0}};
+      const warning = leftOutWarning({...bill, includeMaterials: true}, [], takenForPrices(db, id));
+      sendReport(db, id, {period: FIRST, lines, format: 'pdf'}, deps);
+      return {...books, warning: warning?.replaceAll('\u00a0', ' ')};
+    }
+
+    const IN_PRICE = /^Из отчёта убрано на .* Если это не входит в цену, верните убранное/;
+
+    it.each<[string, Parameters<typeof billBathroom>[0], RegExp, next: [string, number][]]>([
+      ['recorded apart', {}, IN_PRICE, []],
+      ['recorded with it', {isOneRecord: true}, IN_PRICE, []],
+      ['beside taps of no record', {atEnd: 1}, IN_PRICE, []],
+      [
+        'beside a kitchen that waits',
+        {inKitchen: 3},
+        /^В отчёт не вошло 2 350 ₽\. /,
+        [
+          ['Фильтр', 1],
+          ['Кран', 3],
+        ],
+      ],
+    ])('keeps its taps in the price: %s', (_, how, told, next) => {
+      const {db, site, warning} = billBathroom(how);
+      expect(warning).toMatch(told);
+      const left = leftOutBefore(db, site, SECOND).filter(({isAgreed}) => !isAgreed);
+      expect(left.map(({line}) => [line.name, line.qty_billed])).toEqual(next);
+      expect(neverBilled(db, site, THIRD.to).perhaps).toBe(next.length > 0 ? 2_350_00 : 0);
+    });
+  },
+);

@@ -3,6 +3,7 @@ import type {Period, Quantity, ReportLine} from '#/domain';
 import {
   chargesOfRoom,
   groupBy,
+  hasPriceForMore,
   isBilledPrice,
   isFlatPrice,
   isFromEarlier,
@@ -125,6 +126,51 @@ const usedBeside = (bill: BillLines, used: readonly Used[], zone = ''): Used[] =
     bill.lines.filter(line => line.qty_billed > 0 && !isRoomPrice(line)),
     perhapsInPrices(bill, used, zone),
   );
+
+export interface InPrices {
+  /** Those that the user has taken out of a bill as a part of a price beside them, each as a work in its room. */
+  works: readonly string[];
+  /** The material of the bill's days. */
+  used: readonly Used[];
+}
+
+export const NONE_IN_PRICES: InPrices = {works: [], used: []};
+
+/**
+ * Tells how much still waits of what is out of this bill: works in a price don't, nor does the material that they have
+ * used, whatever is billed on top of that price.
+ */
+export function stillWaiting(
+  inPrices: InPrices,
+  {lines}: BillLines,
+  others: readonly BillLines[],
+): (line: ReportLine, out: Quantity) => Quantity {
+  // Once the price has gone from all bills they may wait, too.
+  const isPriced = [{lines}, ...others].some(bill => hasPriceForMore(bill.lines));
+  const isOfRoom = (line: ReportLine) => chargesOfRoom(lines, line).length > 0;
+  const inRooms = lines.filter(line => isRecordedWork(line) && isOfRoom(line)).map(workIn);
+  const billed = new Set(lines.filter(line => line.qty_billed > 0).map(workIn));
+  // Of what is billed in part he has taken some back in: the rest may only wait.
+  const works = new Set(
+    [...(isPriced ? inPrices.works : []), ...inRooms].filter(work => !billed.has(work)),
+  );
+  if (works.size === 0) return (_, out) => out;
+  const charged = others.flatMap(other => other.lines);
+  const isOfPrice = ({works: takers}: Used) =>
+    takers !== null && (takers.length === 0 || takers.some(work => works.has(work)));
+  const used = perhapsInPrices({lines, charged}, inPrices.used, '').filter(isOfPrice);
+  const places = new Set(used.map(workIn));
+  const open = summedQty(used.map(({source_id, qty}) => [source_id, qty]));
+  return (line, out) => {
+    const {kind, source_id = '', zone} = line;
+    if (kind !== 'material') return kind === 'work' && works.has(workIn(line)) ? 0 : out;
+    // Bills list material without its room.
+    const left = zone && !places.has(workIn(line)) ? 0 : (open.get(source_id) ?? 0);
+    const part = Math.min(out, left);
+    if (part > 0) open.set(source_id, roundQty(left - part));
+    return roundQty(out - part);
+  };
+}
 
 /**
  * What a bill has taken out, and of the material how much each room has used whose work is out of it, too. Here `charged`

@@ -7,7 +7,7 @@ import {sharePdf} from '#/reports/documents/report-pdf';
 import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
 import {daysOfPhotos} from '#/reports/lines/period-model';
 import {isOnlyCopy, otherVersionsNotes} from '#/reports/lines/report-changes';
-import {worksInPrices} from '#/reports/lines/not-owed';
+import {takenForPrices} from '#/reports/lines/not-owed';
 import {billsOfRooms} from '#/reports/lines/room-prices';
 import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
 import {getReportHead, overlappingReport} from '#/reports/records/records';
@@ -69,7 +69,7 @@ export function useReportSending(
         const own = {reportId: id, hasPrice: lines.some(isPriceOfWork)};
         return head ? billsOfRooms(db, head.object_id, own) : [];
       },
-      worksInPrices: () => worksInPrices(db, id),
+      takenForPrices: () => takenForPrices(db, id),
       paidBefore(days) {
         const {head} = desk.session();
         const job = head && paidWithoutBill(db, head.object_id, days);

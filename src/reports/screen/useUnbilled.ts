@@ -179,7 +179,9 @@ export function useUnbilled(desk: ReportDesk, {objectId, period, around}: Report
 
   // A customer refuses a room when he has read the bill.
   const isChanging = session.dirty || (head !== null && mayChange(head, around));
-  for (const {text, works, record} of isChanging ? besidePrices(lines, others, inPrices) : []) {
+  for (const {text, works, record} of isChanging
+    ? besidePrices(lines, others, inPrices.works)
+    : []) {
     const takeOut = () => {
       attempt(() => takeAsInPrice(db, session.head!.id, works, seedDeps));
       desk.tell({type: 'linesEdited', lines: leaveOutWorks(lines, works)});

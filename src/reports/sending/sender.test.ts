@@ -1,6 +1,7 @@
 import {beforeEach, describe, expect, it, test, vi} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {buildReportModel, extraLine, factLines, inRoom} from '#/domain';
+import {NONE_IN_PRICES} from '#/reports/lines/waiting-material';
 import type {HandedOver} from '#/reports/records/handed-over';
 import type {Report} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
@@ -55,7 +56,7 @@ function senderOf(...answers: string[]) {
     openReport: id => happened.push(`opens ${id}`),
     otherBills: () => others,
     billsOfRooms: () => [{lines: linesOfOthers}],
-    worksInPrices: () => [],
+    takenForPrices: () => NONE_IN_PRICES,
     paidBefore: () => paid,
     handOver: version => {
       waiting = version;

@@ -1,6 +1,7 @@
 import type {BillLines, Period, ReportLine, ReportModel} from '#/domain';
 import {billDoubts} from '#/reports/lines/bill-doubts';
 import {billedLines, billWarnings, storedForm} from '#/reports/lines/edited-lines';
+import type {InPrices} from '#/reports/lines/waiting-material';
 import type {HandedOver} from '#/reports/records/handed-over';
 import type {ReportContent, SentPeriod} from '#/reports/records/records';
 import {totalsToStore} from '#/reports/records/records';
@@ -39,7 +40,7 @@ export interface SendingSteps {
   /** What others ask for the rooms of this one. */
   billsOfRooms(): readonly BillLines[];
   /** What the user has taken out as a part of a price. */
-  worksInPrices(): readonly string[];
+  takenForPrices(): InPrices;
   /** What the customer has paid for already in these days. */
   paidBefore(days: Period): string[];
   /** Asks the server after the version before; fails when it can't say. */
@@ -121,7 +122,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
   }
 
   const warningsOn = (session: ReportSession, days: Period) => [
-    ...billWarnings(session, steps.billsOfRooms(), steps.worksInPrices()),
+    ...billWarnings(session, steps.billsOfRooms(), steps.takenForPrices()),
     ...steps.otherBills(days),
   ];
 

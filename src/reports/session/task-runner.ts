@@ -16,8 +16,10 @@ import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
 import type {OtherBill} from '#/reports/lines/room-prices';
-import {worksInPrices} from '#/reports/lines/not-owed';
+import {takenForPrices} from '#/reports/lines/not-owed';
 import {billsOfRooms} from '#/reports/lines/room-prices';
+import type {InPrices} from '#/reports/lines/waiting-material';
+import {NONE_IN_PRICES} from '#/reports/lines/waiting-material';
 import {reportIntro, storeIntro} from '#/reports/records/intro';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import type {Report, SentPeriod} from '#/reports/records/records';
@@ -262,8 +264,7 @@ export interface ReportSurroundings {
   isPaidAhead: boolean;
   /** Those that may charge a room twice with this one. */
   others: readonly OtherBill[];
-  /** Works that the user has taken out as a part of a price. */
-  inPrices: readonly string[];
+  inPrices: InPrices;
 }
 
 /** Whether the customer has yet to get it, or another version. */
@@ -284,9 +285,9 @@ export function reportSurroundings(
   hasRoomPrice = false,
 ): ReportSurroundings {
   if (!head) {
-    const none = {payment: null, overlap: null, change: null, others: [], inPrices: []};
+    const none = {payment: null, overlap: null, change: null, others: []};
     const no = {crewsWait: false, isPaidAhead: false, withdrawing: false};
-    return {...none, ...no, zones: 0, openLinks: 0};
+    return {...none, ...no, zones: 0, openLinks: 0, inPrices: NONE_IN_PRICES};
   }
   const {id, object_id} = head;
   const changes = changedReports(db, object_id, id);
@@ -300,6 +301,6 @@ export function reportSurroundings(
     crewsWait: changes.some(change => change.crewsWait),
     isPaidAhead: head.edited_at !== null && isWorthReminding(-owedOn(db, object_id)),
     others: billsOfRooms(db, object_id, {reportId: id, hasPrice: hasRoomPrice}),
-    inPrices: worksInPrices(db, id),
+    inPrices: takenForPrices(db, id),
   };
 }
