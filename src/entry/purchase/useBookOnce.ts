@@ -99,19 +99,13 @@ export function useBookOnce(jobId?: string, spentId?: string): Booking {
       text: what === 'part' ? 'Убрать повтор' : `Исправить ${which} по чеку`,
       onPress: answer(counted => leaveFor(tx => takePaper(tx, ids, counted, jobId, seedDeps)), ids),
     };
-    askAboutBought(
-      db,
-      before,
-      [`\n${what === 'part' ? 'Теперь' : 'По чеку'}: ${paper}`, ...texts],
-      isSure
-        ? [correct, ...opening, again]
-        : // What may be another purchase isn't to go by a hasty press.
-          [
-            {text: 'Провести отдельно', onPress: bookAgain},
-            ...opening,
-            {...correct, style: 'destructive'},
-          ],
-    );
+    const details = [`\n${what === 'part' ? 'Теперь' : 'По чеку'}: ${paper}`, ...texts];
+    if (isSure) return askAboutBought(db, before, details, [correct, ...opening, again]);
+    // What may be another purchase isn't to go by a hasty press.
+    const apart = {text: 'Провести отдельно', onPress: bookAgain};
+    const hint = `\nТа же покупка - «${correct.text}». Другая - «${apart.text}».`;
+    const answers = [apart, ...opening, {...correct, style: 'destructive'} as const];
+    askAboutBought(db, before, [...details, hint], answers);
   };
   const bookOrAsk: Booking = (input, book) =>
     void attempt(() => {
