@@ -2,13 +2,15 @@ import {expect, it} from 'vitest';
 import {formatRub} from '#/domain';
 import {createCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {asSaved, deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {recordNow} from '#/ledger/trash/versions';
 import {startLines} from '#/reports/lines/draft-lines';
 import {changedReports} from '#/reports/lines/report-changes';
-import {liveReport, sentPeriods} from '#/reports/records/records';
+import {isHeld, liveReport, sentPeriods} from '#/reports/records/records';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {changeWork, owedByWordWarning} from './owed-by-word';
-import {acceptVerbally} from './sent-reports';
+import type {ReportFormat} from './sent-reports';
+import {acceptVerbally, saveSentReport} from './sent-reports';
 
 /** Five metres of pipe for 1 500 ₽ each, a boiler for 8 000 ₽ with a hose, accepted by word for 15 750 ₽. */
 function openJob(paid = 0) {
@@ -65,6 +67,32 @@ it('stays owed for work that was done on a day after its own', () => {
   expect(debt()).toBe(15_750_00);
   expect(sentPeriods(db, site)).toMatchObject([{from: MARCH.from, to: '2026-04-01'}]);
   expect(changedReports(db, site)).toEqual([]);
+});
+
+it.each<ReportFormat>(['verbal'])('goes with its work to the right day: %s', format => {
+  const {db, deps, site, priced, work} = openReportBooks('2026-04-12T18:00:00.000Z');
+  const socket = priced('Розетка', 600_00);
+  const [call, later] = [work(socket, 4, '2026-04-12'), work(socket, 1, '2026-04-12')];
+  const period = {from: '2026-04-12', to: '2026-04-12'};
+  const bill = {objectId: site, period, lines: startLines(db, site, period), format};
+  const id = saveSentReport(db, bill, deps);
+  const payment = {kind: 'in', category: 'customer_payment', object_id: site} as const;
+  createCashOp(db, {...payment, op_date: period.to, amount: 3_000_00}, deps);
+  const sent = getObjectFinance(db, site);
+  const redate = (record: string, work_date: string, at: string) => {
+    deps.at(`2026-04-13T${at}:00.000Z`);
+    const now = recordNow(db, 'output', record);
+    const input = {...asSaved(getOutputForEdit(db, now)!), work_date};
+    changeWork(db, now, tx => void updateOutput(tx, now, input, deps), deps);
+  };
+  redate(call, '2026-04-11', '18:00');
+  // A mistyped month takes it nowhere.
+  redate(later, '2026-05-11', '18:01');
+  redate(later, '2026-04-11', '18:02');
+  expect(sentPeriods(db, site)).toEqual([{id, from: '2026-04-11', to: '2026-04-12'}]);
+  expect(getObjectFinance(db, site)).toEqual(sent);
+  expect(changedReports(db, site)).toEqual([]);
+  expect(isHeld(liveReport(db, id))).toBe(format === 'link');
 });
 
 it('goes with the last of its records', () => {

@@ -5,7 +5,7 @@ import {hasAny, hasLive} from '#/db/has-rows';
 import {outputs} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
-import {dayFrom, formatPeriod, formatRub, kopecks, reportTotals} from '#/domain';
+import {dayFrom, formatPeriod, formatRub, kopecks, localDay, reportTotals} from '#/domain';
 import {billedOn} from '#/ledger/bills/billed-on';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
@@ -93,6 +93,8 @@ function takeBillAlong(tx: Database, before: Output, deps: ServiceDeps): void {
   const to = isLeft && was === bill.to ? dayFrom(was, -1) : bill.to;
   const days = from > to ? [day] : [from, day, to].sort();
   const period = {from: days[0]!, to: days.at(-1)!};
+  // A mistyped month would leave nothing to bill until then.
+  if (day > localDay(deps.now())) return;
   if (liveReport(tx, bill.id).format !== 'verbal' || !isFree(tx, bill, period, now.id)) return;
   saveReport(tx, bill.id, {period_from: period.from, period_to: period.to}, deps);
 }
