@@ -69,7 +69,7 @@ it('stays owed for work that was done on a day after its own', () => {
   expect(changedReports(db, site)).toEqual([]);
 });
 
-it.each<ReportFormat>(['verbal'])('goes with its work to the right day: %s', format => {
+it.each<ReportFormat>(['link', 'verbal'])('goes with its work to the right day: %s', format => {
   const {db, deps, site, priced, work} = openReportBooks('2026-04-12T18:00:00.000Z');
   const socket = priced('Розетка', 600_00);
   const [call, later] = [work(socket, 4, '2026-04-12'), work(socket, 1, '2026-04-12')];

@@ -60,10 +60,7 @@ export function owedByWordWarning(db: Database, outputId: string): string | null
   );
 }
 
-/**
- * Changes a record of work or deletes it. What was billed for it by word of mouth goes along to another day, and is lowered
- * where it is still owed.
- */
+/** Changes a record of work or deletes it. Its bill goes along to another day, and what is owed by word is lowered. */
 export function changeWork(
   db: Database,
   outputId: string,
@@ -80,7 +77,7 @@ export function changeWork(
   });
 }
 
-/** The customer has no paper with its days: left behind, it would hold nothing, and its work be billed once more. */
+/** Left behind, it would hold nothing, and its work be billed once more. What the customer has may name the old days. */
 function takeBillAlong(tx: Database, before: Output, deps: ServiceDeps): void {
   const {object_id: objectId, work_date: was} = before;
   const now = getOutputForEdit(tx, recordNow(tx, 'output', before.id))?.output;
@@ -94,8 +91,7 @@ function takeBillAlong(tx: Database, before: Output, deps: ServiceDeps): void {
   const days = from > to ? [day] : [from, day, to].sort();
   const period = {from: days[0]!, to: days.at(-1)!};
   // A mistyped month would leave nothing to bill until then.
-  if (day > localDay(deps.now())) return;
-  if (liveReport(tx, bill.id).format !== 'verbal' || !isFree(tx, bill, period, now.id)) return;
+  if (day > localDay(deps.now()) || !isFree(tx, bill, period, now.id)) return;
   saveReport(tx, bill.id, {period_from: period.from, period_to: period.to}, deps);
 }
 
