@@ -185,12 +185,22 @@ export const lateSum = ({inReport, now}: ReportChange): Money => kopecks(now - i
 
 export const billsMore = (change: ReportChange): boolean => isWorthReminding(lateSum(change));
 
+/** Whether the customer would pay for what the books no longer have there: another bill may charge it, too. */
+export const billsTooMuch = (change: ReportChange): boolean =>
+  lateSum(change) < 0 && !change.crewsWait;
+
 /** What a bill of these days has to say of the others that wait for a new version: both may charge the same. */
-export function otherVersionsNotes(db: Database, objectId: string, days: Period): string[] {
+export function otherVersionsNotes(
+  db: Database,
+  objectId: string,
+  days: Period,
+  isMeant: (change: ReportChange) => boolean = () => true,
+): string[] {
   const prices = storedLines(db, reportsOfDays(db, objectId, days)[0]?.id).filter(isPriceOfWork);
   return changedReports(db, objectId)
     .filter(({period}) => period.to < days.from || period.from > days.to)
     .flatMap(change => (change.period.to < days.from ? oncePriced(db, change, prices) : change))
+    .filter(isMeant)
     .map(otherVersionNote);
 }
 
@@ -214,8 +224,7 @@ function otherVersionNote(change: ReportChange): string {
   }
   if (change.isSaved) return Object.values(changeTexts(change)).join('. ');
   const [inReport, now] = changeSides(change);
-  const isTooMuch = lateSum(change) < 0 && !change.crewsWait;
-  const otherwise = isTooMuch ? ', иначе заказчик заплатит лишнее' : '';
+  const otherwise = billsTooMuch(change) ? ', иначе заказчик заплатит лишнее' : '';
   const advice = capitalized(resendAdvice(change.now, 'отправьте её', change.crewsWait));
   return `Отчёт за ${days} ждёт новой версии: в нём ${inReport}, сейчас по учёту ${now}. ${advice}${otherwise}.`;
 }

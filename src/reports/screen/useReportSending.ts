@@ -6,14 +6,15 @@ import type {Template} from '#/reports/blanks/templates';
 import {sharePdf} from '#/reports/documents/report-pdf';
 import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
 import {daysOfPhotos} from '#/reports/lines/period-model';
-import {isOnlyCopy, otherVersionsNotes} from '#/reports/lines/report-changes';
+import type {ReportChange} from '#/reports/lines/report-changes';
+import {billsTooMuch, isOnlyCopy, otherVersionsNotes} from '#/reports/lines/report-changes';
 import {takenForPrices} from '#/reports/lines/not-owed';
 import {billsOfRooms} from '#/reports/lines/room-prices';
 import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
 import {getReportHead, overlappingReport} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
 import {hearCustomer} from '#/reports/sending/link-answers';
-import {paidJobNote, paidWithoutBill} from '#/reports/sending/paid-without-bill';
+import {chargedAlready} from '#/reports/sending/paid-without-bill';
 import {sendReportLink, shareText} from '#/reports/sending/report-links';
 import {reportSender} from '#/reports/sending/sender';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
@@ -62,7 +63,9 @@ export function useReportSending(
       openReport,
       otherBills(days) {
         const {head} = desk.session();
-        return head ? otherVersionsNotes(db, head.object_id, days) : [];
+        // He is asked about those before it goes out.
+        const isOther = (change: ReportChange) => !billsTooMuch(change);
+        return head ? otherVersionsNotes(db, head.object_id, days, isOther) : [];
       },
       billsOfRooms() {
         const {head, lines} = desk.session();
@@ -70,10 +73,9 @@ export function useReportSending(
         return head ? billsOfRooms(db, head.object_id, own) : [];
       },
       takenForPrices: () => takenForPrices(db, id),
-      paidBefore(days) {
+      chargedAlready(days) {
         const {head} = desk.session();
-        const job = head && paidWithoutBill(db, head.object_id, days);
-        return job ? [paidJobNote(job)] : [];
+        return head ? chargedAlready(db, head, days) : [];
       },
       handOver: version => storeHandedOver(db, id, version, seedDeps),
       hearCustomer: () => withDeadline(hearCustomer(db, client(), id), PATIENCE_MS),

@@ -1,16 +1,25 @@
 import {expect, it} from 'vitest';
+import type {Period} from '#/domain';
 import {createCashOp, listCashOps} from '#/ledger/money/cash';
 import {reportPayments} from '#/ledger/bills/billing';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {leaveOut} from '#/reports/editor/line-changes';
 import {startLines} from '#/reports/lines/draft-lines';
 import {billedLines} from '#/reports/lines/edited-lines';
-import {createReport, getReportHead, periodOf, reportsOfDays} from '#/reports/records/records';
+import {
+  createReport,
+  getReportHead,
+  liveReport,
+  periodOf,
+  reportsOfDays,
+} from '#/reports/records/records';
 import {openReportDesk} from '#/reports/session/task-runner';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {quietScreen} from '../../../tests/books/report-screen';
-import {billPaidJob, paidJobNote, paidWithoutBill} from './paid-without-bill';
-import {acceptVerbally, sendReport} from './sent-reports';
+import {changeWork} from './owed-by-word';
+import {billPaidJob, chargedAlready, paidJobNote, paidWithoutBill} from './paid-without-bill';
+import {acceptVerbally, saveSentReport, sendReport} from './sent-reports';
 
 const [FIRST, TODAY] = ['2026-02-04', '2026-03-10'];
 
@@ -133,4 +142,35 @@ it('counts for that job all parts of its price, whatever was spent between them'
     {billed: 6_000_00, paid: 0},
     {billed: 2_700_00, paid: 2_700_00},
   ]);
+});
+
+it('names another bill that still charges the work of this one, until its new version is out', () => {
+  const {db, deps, site, priced, work} = openReportBooks('2026-04-16T18:00:00.000Z');
+  const socket = priced('Розетка', 450_00);
+  const [first, second] = [
+    {from: '2026-04-01', to: '2026-04-14'},
+    {from: '2026-04-15', to: '2026-04-16'},
+  ];
+  const moved = work(socket, 10, '2026-04-01');
+  work(socket, 5, '2026-04-02');
+  work(socket, 4, '2026-04-16');
+  const bill = (period: Period) => {
+    const lines = startLines(db, site, period);
+    return saveSentReport(db, {objectId: site, period, lines, format: 'link'}, deps);
+  };
+  const bills = [first, second].map(bill);
+  const input = {...asSaved(getOutputForEdit(db, moved)!), work_date: '2026-04-15'};
+  deps.at('2026-04-16T19:00:00.000Z');
+  changeWork(db, moved, tx => void updateOutput(tx, moved, input, deps), deps);
+  const asked = () =>
+    bills.map(id => {
+      const report = liveReport(db, id);
+      return chargedAlready(db, report, periodOf(report));
+    });
+  expect(asked()).toEqual([
+    [],
+    [expect.stringMatching(/за 01.*в нём 6\s750\s₽.*2\s250\s₽.*лишнее/)],
+  ]);
+  bill(first);
+  expect(asked()).toEqual([[], []]);
 });

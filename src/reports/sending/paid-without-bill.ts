@@ -20,6 +20,8 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {isToldAsAdvance} from '#/ledger/money/refunds';
 import {isJobOver, paidAsPrice, paidBeyondBills, paymentsIn} from '#/reports/editor/extras';
 import {billedWork, linesToBill} from '#/reports/lines/never-billed';
+import {billsTooMuch, changedReports, otherVersionsNotes} from '#/reports/lines/report-changes';
+import type {Report} from '#/reports/records/records';
 import {liveReport, overlappingReport, saveReport} from '#/reports/records/records';
 import {acceptVerbally} from './sent-reports';
 
@@ -92,6 +94,15 @@ export function paidJobNote({until, paid, beyond}: PaidJob): string {
   return beyond > 0
     ? `За работы по ${day} заказчик заплатил ${sum}, на ${formatRub(beyond)} больше, чем записано. Если это цена за всё, нажмите «Провести отдельно», иначе лишнее зачтётся за новую работу.`
     : `Работы по ${day} заказчик уже оплатил без отчёта: ${sum}. Нажмите «Провести отдельно»: если просто убрать их отсюда, эти деньги зачтутся за новую работу.`;
+}
+
+/** What a bill of these days may charge once more: it was paid on the doorstep, or another bill still has it. */
+export function chargedAlready(db: Database, {id, object_id}: Report, days: Period): string[] {
+  const job = paidWithoutBill(db, object_id, days);
+  // Of several that become less, any can go out first.
+  const isLess = changedReports(db, object_id, id).some(billsTooMuch);
+  const others = isLess ? [] : otherVersionsNotes(db, object_id, days, billsTooMuch);
+  return [...(job ? [paidJobNote(job)] : []), ...others];
 }
 
 /** Gives that job a bill of its own, paid by what was paid for it; a draft of its days goes on from the next one. */

@@ -57,7 +57,7 @@ function senderOf(...answers: string[]) {
     otherBills: () => others,
     billsOfRooms: () => [{lines: linesOfOthers}],
     takenForPrices: () => NONE_IN_PRICES,
-    paidBefore: () => paid,
+    chargedAlready: () => paid,
     handOver: version => {
       waiting = version;
     },

@@ -41,8 +41,8 @@ export interface SendingSteps {
   billsOfRooms(): readonly BillLines[];
   /** What the user has taken out as a part of a price. */
   takenForPrices(): InPrices;
-  /** What the customer has paid for already in these days. */
-  paidBefore(days: Period): string[];
+  /** What the customer has paid for already in these days, or is asked for in another bill. */
+  chargedAlready(days: Period): string[];
   /** Asks the server after the version before; fails when it can't say. */
   hearCustomer(): Promise<unknown>;
   /** As the books have it by now. */
@@ -106,12 +106,11 @@ export function reportSender(steps: SendingSteps): ReportSender {
     const report = ready(pressed);
     if (!report) return;
     const {session} = pressed;
-    const paid = steps.paidBefore(report.content.period);
     // What was written about it on another device stays there.
     const unnamed = hasText && unnamedPayment(session);
     const doubts = [
       ...billDoubts(session),
-      ...paid,
+      ...steps.chargedAlready(report.content.period),
       ...(unnamed ? [`В «Тексте для заказчика» нет слов об оплате. ${unnamed}.`] : []),
     ].join('\n\n');
     if (confirmed.has(doubts) || steps.isCopy(report.content.lines)) return send(report);

@@ -34,7 +34,7 @@ function openFloor() {
     if (!desk.session().head?.sent_at) desk.tell({type: 'paymentNamed'});
     let text = '';
     const steps: Partial<SendingSteps> = {
-      paidBefore: () => [],
+      chargedAlready: () => [],
       link(content, model) {
         text = model.intro ?? '';
         sendReport(db, id, {...content, format: 'link'}, deps);
