@@ -226,8 +226,10 @@ export function FinishDictation({
     };
     const asListed = {text: 'По прайсу', onPress: () => askToBookAt(draft)};
     const asToldHere = asSaid('Сказанная, только здесь', false);
-    // «На девять тысяч» may be what all of it came to.
-    const isSum = unheeded.some(({spoken, price}) => isFarOff(spoken!, parseRubles(price) ?? 0));
+    // «На девять тысяч» may be what all of it came to, «бесплатно» can't.
+    const isSum = unheeded.some(
+      ({spoken, price}) => spoken && isFarOff(spoken, parseRubles(price) ?? 0),
+    );
     appAlert('Какая цена верна?', unheeded.map(priceText).join('\n'), [
       ...(isSum ? [asListed, asToldHere] : [asToldHere, asListed]),
       ...(unheeded.some(({spoken}) => spoken)
