@@ -5,10 +5,10 @@ import {MATERIAL_MISSING} from '#/ledger/buying/purchases';
 import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
-import {createOutput, requireVolumes} from '#/ledger/output/outputs';
+import {requireVolumes} from '#/ledger/output/outputs';
 import {inItsRooms} from '#/ledger/output/same-room';
 import {isBegun} from '#/ledger/prices/typed-work';
-import {changeWork} from '#/reports/sending/owed-by-word';
+import {changeWork, enterWork} from '#/reports/sending/owed-by-word';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
@@ -52,7 +52,7 @@ export function postOutput(
         void updateOutput(books, id, input, deps, state.move?.plan);
       return changeWork(tx, id, update, deps);
     }
-    for (const part of inItsRooms(tx, input)) createOutput(tx, part, deps);
+    for (const part of inItsRooms(tx, input)) enterWork(tx, part, deps);
   });
 }
 

@@ -21,7 +21,7 @@ import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
 import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
-import {createOutput, qtyByMaterial} from '#/ledger/output/outputs';
+import {qtyByMaterial} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
 import {isToldWhole, recordedWork} from '#/ledger/output/recorded-work';
 import {inItsRooms, isOtherRoom} from '#/ledger/output/same-room';
@@ -45,6 +45,7 @@ import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {standing} from '#/ledger/trash/versions';
 import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
+import {enterWork} from '#/reports/sending/owed-by-word';
 import {typedQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
 import type {ToldLine} from './told-so-far';
@@ -349,7 +350,7 @@ function bookWork(
     const items = lines.map(line => workLine(line, works));
     const photo_uris = i === 0 ? draft.photos : [];
     for (const part of inItsRooms(tx, {...day, ...said, ...room, items, photo_uris})) {
-      const id = createOutput(tx, part, deps);
+      const id = enterWork(tx, part, deps);
       if (!draft.leftOut?.length) continue;
       // What is new of a day that was told again may be as much as what stands there.
       const {work_date: date, object_id, total: amount} = getOutputForEdit(tx, id)!.output;

@@ -10,8 +10,11 @@ import {billedOn} from '#/ledger/bills/billed-on';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {hasPriceForAll, sentReportOf} from '#/ledger/bills/sent-report-warning';
+import {storedLines} from '#/ledger/bills/stored-lines';
+import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import type {Output} from '#/ledger/output/outputs';
+import type {Output, OutputInput} from '#/ledger/output/outputs';
+import {createOutput} from '#/ledger/output/outputs';
 import {recordNow} from '#/ledger/trash/versions';
 import {changedReports, draftToStore} from '#/reports/lines/report-changes';
 import type {SentPeriod} from '#/reports/records/records';
@@ -21,6 +24,7 @@ import {
   liveReport,
   saveReport,
   saveSentEdits,
+  sentPeriods,
 } from '#/reports/records/records';
 import {dropGoneWork} from './price-for-all';
 
@@ -72,17 +76,37 @@ export function changeWork(
     const objectId = before?.object_id;
     const found = owedByWord(tx, outputId);
     change(tx);
-    if (before) takeBillAlong(tx, before, deps);
+    const now = getOutputForEdit(tx, recordNow(tx, 'output', outputId))?.output;
+    if (before && now) takeBillAlong(tx, before, now, deps);
     if (objectId && !(found && lowerBill(tx, found, deps))) dropGoneWork(tx, objectId, deps);
   });
 }
 
+/** Enters work. What was deleted, to be entered anew for its right day, has left its bill to it. */
+export function enterWork(tx: Database, input: OutputInput, deps: ServiceDeps): string {
+  const entered = createOutput(tx, input, deps);
+  const {output, items} = getOutputForEdit(tx, entered)!;
+  const {object_id, work_date, deleted_at} = outputs;
+  const types = new Set(workTypes(tx, items).values());
+  const left = sentPeriods(tx, output.object_id).find(({id, from, to}) => {
+    const isOfBill = and(eq(object_id, output.object_id), between(work_date, from, to));
+    // What was done only after that is another job.
+    const isGone = and(isOfBill, gte(deleted_at, output.work_date));
+    return (
+      !hasLive(tx, outputs, isOfBill) &&
+      hasAny(tx, outputs, isGone) &&
+      storedLines(tx, id).some(({source_id}) => source_id && types.has(source_id))
+    );
+  });
+  if (left) takeBillAlong(tx, {...output, work_date: left.from}, output, deps);
+  return entered;
+}
+
 /** Left behind, it would hold nothing, and its work be billed once more. What the customer has may name the old days. */
-function takeBillAlong(tx: Database, before: Output, deps: ServiceDeps): void {
+function takeBillAlong(tx: Database, before: Output, now: Output, deps: ServiceDeps): void {
   const {object_id: objectId, work_date: was} = before;
-  const now = getOutputForEdit(tx, recordNow(tx, 'output', before.id))?.output;
   const bill = sentReportOf(tx, objectId, was);
-  if (now?.object_id !== objectId || now.work_date === was || !bill) return;
+  if (now.object_id !== objectId || now.work_date === was || !bill) return;
   const day = now.work_date;
   // What is done later on the day that it has left is another job.
   const isLeft = firstDay(tx, objectId, was) !== was;

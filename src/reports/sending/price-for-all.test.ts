@@ -23,7 +23,7 @@ import {neverBilled} from '#/reports/lines/never-billed';
 import {changedReports} from '#/reports/lines/report-changes';
 import {createReport, liveReport, sentPeriods} from '#/reports/records/records';
 import {openReportBooks} from '../../../tests/books/report-books';
-import {changeWork, owedByWordWarning} from './owed-by-word';
+import {changeWork, enterWork, owedByWordWarning} from './owed-by-word';
 import {
   bookPaidWork,
   changePaid,
@@ -51,7 +51,7 @@ function openVisits() {
   const pay = (op_date: string, amount: number) =>
     createCashOp(db, {...payment, op_date, amount}, deps);
   return {
-    ...{...books, hose, pay},
+    ...{...books, tap, hose, pay},
     visit: (day: string, paid: number) => {
       work(tap, 1, day, {writeoffs: [{material_id: hose, qty: 1}]});
       return paid > 0 ? pay(day, paid) : '';
@@ -255,6 +255,34 @@ it.each<[string, (books: Books) => void, right: string[], bill: Period]>([
     expect(getObjectFinance(db, site).unbilled).toBe(700_00);
   },
 );
+
+it.each<[string, day: string, isOther: boolean, isTaken: boolean]>([
+  ['for the day before', '2026-05-19', false, true],
+  ['after it', TODAY, false, true],
+  ['as another job', '2026-05-19', true, false],
+  ['as a later one', '2026-05-23', false, false],
+])('goes to work that is deleted and entered anew: %s', (_, work_date, isOther, isTaken) => {
+  const books = openVisits();
+  const {db, deps, site, visit, priced, tap} = books;
+  visit(MAY, 2_000_00);
+  settle(books);
+  const before = getObjectFinance(db, site);
+  deps.at(`${TODAY}T18:00:00.000Z`);
+  const [{id} = {id: ''}] = listOutputs(db, site);
+  changeWork(db, id, tx => deleteOutput(tx, id, deps), deps);
+  deps.at('2026-05-23T18:00:00.000Z');
+  const items = [{object_work_id: isOther ? priced('Кран', 1_200_00) : tap, qty: 1}];
+  enterWork(db, {object_id: site, work_date, items, writeoffs: []}, deps);
+  const day = isTaken ? work_date : MAY;
+  expect(sentPeriods(db, site)).toMatchObject([{from: day, to: day}]);
+  const {billed, debt, unbilled} = getObjectFinance(db, site);
+  expect({billed, debt, unbilled}).toEqual({
+    billed: before.billed,
+    debt: 0,
+    unbilled: isTaken ? 0 : 1_200_00,
+  });
+  expect(changedReports(db, site)).toHaveLength(isTaken ? 0 : 1);
+});
 
 it('takes no work along that has yet to be paid', () => {
   const books = openVisits();
