@@ -54,14 +54,17 @@ export function agreedSumNote(
     : null;
 }
 
-/** Why the first work of a day may be that of the day before: whoever was paid at the door enters the rest next morning. */
-export function paidTheDayBefore(db: Database, objectId: string, day: string): string | null {
-  const before = dayFrom(day, -1);
-  const report = sentReportOf(db, objectId, before);
-  if (report?.to !== before || !hasPriceForAll(db, report)) return null;
+/** Why the first work of a day may be that of a day beside it: whoever was paid at the door enters the rest next morning. */
+export function paidOnDayBeside(db: Database, objectId: string, day: string): string | null {
   const isOfDay = and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
-  if (hasLive(db, outputs, isOfDay)) return null;
-  const [is, was] = [formatDate(day), formatDate(before)];
+  if (sentReportOf(db, objectId, day) || hasLive(db, outputs, isOfDay)) return null;
+  const beside = [-1, 1].map(by => dayFrom(day, by));
+  const paid = beside.find(other => {
+    const report = sentReportOf(db, objectId, other);
+    return report && hasPriceForAll(db, report);
+  });
+  if (!paid) return null;
+  const [is, was] = [formatDate(day), formatDate(paid)];
   return `Указано ${is}. Если это сделано ${was}, исправьте дату: за тот день заказчик заплатил за всё. Иначе он будет должен за эту работу отдельно.`;
 }
 

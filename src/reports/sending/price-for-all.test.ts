@@ -8,7 +8,7 @@ import {reportPayments} from '#/ledger/bills/billing';
 import {createCashOp, updateCashOp, listCashOps} from '#/ledger/money/cash';
 import {
   agreedSumNote,
-  paidTheDayBefore,
+  paidOnDayBeside,
   sentReportWarning,
 } from '#/ledger/bills/sent-report-warning';
 import {returnToCustomer} from '#/ledger/money/refunds';
@@ -541,13 +541,14 @@ it('says that work which is entered later is part of the price for everything', 
   expect(sentReportWarning(db, site, TODAY, buy(hose, 1, 250_00, site))).toBeNull();
 });
 
-it('asks of which day work is that is the first one after a price for everything', () => {
+it('asks of which day work is that is the first one beside a price for everything', () => {
   const {db, deps, site, visit, beyond} = openVisits();
-  const doubt = (day = TODAY) => paidTheDayBefore(db, site, day);
+  const doubt = (day = TODAY) => paidOnDayBeside(db, site, day);
   visit(MAY, 2_000_00);
   expect(doubt()).toBeNull();
   beyond()!.settle[0]!.book(db, deps);
-  expect([doubt(MAY), doubt('2026-05-22')]).toEqual([null, null]);
+  expect([doubt('2026-05-18'), doubt(MAY), doubt('2026-05-22')]).toEqual([null, null, null]);
+  expect(doubt('2026-05-19')).toContain('Если это сделано 20.05.2026, исправьте дату');
   expect(doubt()).toContain('Указано 21.05.2026. Если это сделано 20.05.2026, исправьте дату');
   visit(TODAY, 0);
   expect(doubt()).toBeNull();

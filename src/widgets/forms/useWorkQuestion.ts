@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
-import {paidTheDayBefore} from '#/ledger/bills/sent-report-warning';
+import {paidOnDayBeside} from '#/ledger/bills/sent-report-warning';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {isBeforeLastWork} from '#/ledger/objects/objects';
 import {beyondStockText} from '#/ledger/output/corrected-material';
@@ -133,7 +133,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
       isBeforeLastWork(db, object_id, work_date),
     );
     const [entered] = booking.work;
-    const paid = entered && paidTheDayBefore(db, entered.object_id, entered.work_date);
+    const paid = entered && paidOnDayBeside(db, entered.object_id, entered.work_date);
     const ask = () =>
       askDespite(
         'Дата верная?',
