@@ -97,7 +97,7 @@ export function sentReportWarning(
   // What was bought is in the report by its price alone.
   if (purchaseId && hasAgreed) return null;
   if (hasPriceForAll(db, report)) {
-    return `За ${formatPeriod(report)} взята цена за всё: от правки она не изменится.`;
+    return `В отчёте за ${formatPeriod(report)} стоит цена за всё: она не изменится, пока вы не уберёте все его работы. Если они с другого объекта, перенесите и платёж.`;
   }
   const advice = hasAgreed
     ? '. Заказчик его уже принял или оплатил. Если изменятся работы или сумма, откройте отчёт'

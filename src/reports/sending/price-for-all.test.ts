@@ -537,7 +537,7 @@ it('says that work which is entered later is part of the price for everything', 
   expect(agreedSumNote(db, site, TODAY)).toBeNull();
   beyond()!.settle[0]!.book(db, deps);
   expect(agreedSumNote(db, site, TODAY)).toContain('цена за всё, и эта работа в неё войдёт');
-  expect(sentReportWarning(db, site, TODAY)).toContain('цена за всё: от правки она не изменится');
+  expect(sentReportWarning(db, site, TODAY)).toContain('не изменится, пока вы не уберёте все');
   expect(sentReportWarning(db, site, TODAY, buy(hose, 1, 250_00, site))).toBeNull();
 });
 
