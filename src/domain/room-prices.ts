@@ -152,7 +152,10 @@ export const agreedSumsFor = <Line extends LineInRoom>(
 ): Line[] => {
   const isPrice = isWhole(work.name ?? '') || roomKind(work.name ?? '') !== undefined;
   return agreedSums(bill).filter(
-    line => isForRoomOf(line, work) && !(isPrice && isWhole(line.name) && !isFlatPrice(line)),
+    line =>
+      isForRoomOf(line, work) &&
+      mayInclude(line, work, worksNamed(bill)) &&
+      !(isPrice && isWhole(line.name) && !isFlatPrice(line)),
   );
 };
 
@@ -174,13 +177,40 @@ export function isForOneCustomer({name, unit}: {name: string; unit: string | nul
 export const isSumForAll = ({kind, name, qty_billed, qty_fact}: LineInRoom): boolean =>
   kind !== 'material' && isCalledForAll(name) && (qty_billed || qty_fact) <= 1;
 
-const worksBeside = (price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] =>
-  bill.filter(
+/** All that was done by these lines, in their words. */
+export const worksNamed = (lines: readonly LineInRoom[]): string => {
+  const works = lines.filter(line => line.kind === 'work' && !isSumForAll(line));
+  return [...new Set(works.map(({name}) => name))].join(' ');
+};
+
+/** «Плитка» in «Вся плитка», «Плитка под ключ» and «Укладка плитки полностью». */
+const thingOf = (name: string): string =>
+  withoutWhole(name.replace(/^\p{L}+\s+(?=\p{L}{3})/u, '')) || withoutWhole(name);
+
+/**
+ * «Вся плитка» may include only what names tiles, if anything that was `done` does. «Вся сантехника», which no work names,
+ * may include any.
+ */
+export function mayInclude(price: {name: string}, work: WorkInRoom, done: string): boolean {
+  if (work.kind !== 'work' || !isCalledForAll(price.name)) return true;
+  const isPlace = (word: string) => FLAT.test(word) || roomKind(word) !== undefined;
+  const said = thingOf(price.name).split(' ');
+  const thing = said.filter(word => !isPlace(word)).join(' ');
+  const words = nameScore(thing, thing);
+  const isNamed = words > 0 && nameScore(thing, done) === words;
+  return !isNamed || nameScore(thing, work.name ?? '') > 0;
+}
+
+function worksBeside(price: LineInRoom, bill: readonly LineInRoom[]): LineInRoom[] {
+  const done = worksNamed(bill);
+  return bill.filter(
     line =>
       line.kind === 'work' &&
       !(line === price || isWhole(line.name) || isSumForAll(line)) &&
-      isForRoomOf(price, line),
+      isForRoomOf(price, line) &&
+      mayInclude(price, line, done),
   );
+}
 
 /** What it comes to in full, also where only half of it is billed. */
 function wholeSum(line: LineInRoom): number {
@@ -207,7 +237,7 @@ export const isPriceOfTrade = (line: LineInRoom): boolean =>
 export function isSetOf(sum: ReportLine, work: ReportLine): boolean {
   const isMeasured = work.kind === 'work' && isMeasure(work.unit);
   if (sum.unit !== 'компл' || !isMeasured || !isOneSum(sum)) return false;
-  const thing = sum.name.replace(/^\S+\s+(?=\S)/, '');
+  const thing = thingOf(sum.name);
   const words = nameScore(thing, thing);
   return words > 0 && nameScore(thing, work.name) === words && isForRoomOf(sum, work);
 }
@@ -253,9 +283,15 @@ function isPriceForMore(line: LineInRoom, bill: readonly LineInRoom[]): boolean 
 export const pricesForMore = <Line extends LineInRoom>(bill: readonly Line[]): Line[] =>
   bill.filter(line => isPriceForMore(line, bill));
 
-/** Those of them that may stand for this work, unless it is the rest of one. */
-export function pricesFor<Line extends LineInRoom>(prices: readonly Line[], work: LineInRoom) {
-  const own = prices.filter(price => isFlatPrice(price) || isForRoomOf(price, work));
+/** Those of them that may stand for this work beside all that was `done`, unless it is the rest of one. */
+export function pricesFor<Line extends LineInRoom>(
+  prices: readonly Line[],
+  work: LineInRoom,
+  done: string,
+): Line[] {
+  const own = prices.filter(
+    price => isFlatPrice(price) || (isForRoomOf(price, work) && mayInclude(price, work, done)),
+  );
   return own.some(price => isCalledAsPart(price, work)) ? [] : own;
 }
 

@@ -28,6 +28,7 @@ import {
   linesToStore,
   listedRoom,
   markAdjusted,
+  mayInclude,
   NO_ZONE,
   pairLines,
   placeKey,
@@ -41,6 +42,7 @@ import {
   stillLeft,
   takenForFlat,
   visibleLines,
+  worksNamed,
 } from '#/domain';
 import {agreedAt, billsInForce, hasAgreedTo} from '#/ledger/bills/billing';
 import {isDeletedBefore} from '#/ledger/bills/held-work';
@@ -175,6 +177,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     .map(({id, from, to}) => ({id, from, to}))
     .map(bill => ({bill, lines: linesInRooms(db, objectId, bill)}));
   const all = stored.flatMap(({lines}) => lines);
+  const done = worksNamed(all);
   const bills = stored.map(({bill, lines}) => {
     const taken = linesTakenOut(lines);
     const isInRooms = listedRoom(lines) !== undefined && taken.some(isUsedByWork);
@@ -197,7 +200,7 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
           ? undefined
           : prices
               .slice(0, at + 1)
-              .map(one => ({...one, ownLines: pricesFor(one.ownLines, line)}))
+              .map(one => ({...one, ownLines: pricesFor(one.ownLines, line, done)}))
               .filter(({ownLines}) => ownLines.length > 0)
               .at(-1);
       // In a bill without rooms, a price for one may stand for any work. The billed half of a price stands for no other.
@@ -212,7 +215,9 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
                   (zone === NO_ZONE || isCalledLike(own.zone!, zone)),
               ),
             ]
-          : lines.filter(own => isAgreedSum(own) && line.kind !== 'extra');
+          : lines.filter(
+              own => isAgreedSum(own) && line.kind !== 'extra' && mayInclude(own, line, done),
+            );
       const left = read(one)
         .filter(line => chargesOfRoom(since!, line).length === 0)
         .flatMap(line => {

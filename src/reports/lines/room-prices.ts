@@ -24,6 +24,7 @@ import {
   lineAmount,
   linesTakenOut,
   lineTitle,
+  mayInclude,
   ownRoom,
   placeKey,
   pricesFor,
@@ -36,6 +37,7 @@ import {
   roomOfPrice,
   roomsOf,
   workIn,
+  worksNamed,
 } from '#/domain';
 import {billsInForce} from '#/ledger/bills/billing';
 import {recordedPricesOn, withOwnPrices, withPricesForMore} from '#/ledger/bills/room-prices';
@@ -170,15 +172,16 @@ export function besidePrices<Line extends ReportLine>(
       if (titles) noteOn(leadOf(titles), work => works.includes(work));
     }
   };
-  const isThere = (price: ReportLine, work: Line) => {
-    const room = ownRoom(price) ?? roomNamed(price.name, rooms);
-    return !room || roomKey(room) === roomKey(work.zone);
+  const done = worksNamed(all);
+  const isFor = (price: ReportLine, work: Line) => {
+    const named = roomNamed(price.name, rooms);
+    const room = ownRoom(price) ?? named;
+    const isThere = !room || roomKey(room) === roomKey(work.zone);
+    return isThere && (named !== undefined || mayInclude(price, work, done));
   };
   noteBeside(
     work =>
-      priced.filter(price =>
-        placed.includes(price) ? isThere(price, work) : isSetOf(price, work),
-      ),
+      priced.filter(price => (placed.includes(price) ? isFor(price, work) : isSetOf(price, work))),
     titles => `Рядом с ${titles} выставлены другие работы`,
   );
   for (const {bill: before, lines, inPrices: said} of others) {
@@ -187,7 +190,7 @@ export function besidePrices<Line extends ReportLine>(
     const prices = [...pricesForMore(lines), ...sums.filter(isPriceOfTrade)];
     const since = `В отчёте за ${formatPeriod(before)} уже стоит`;
     noteBeside(
-      work => [...pricesFor(prices, work), ...sums.filter(sum => isSetOf(sum, work))],
+      work => [...pricesFor(prices, work, done), ...sums.filter(sum => isSetOf(sum, work))],
       titles => `${since} ${titles}, а здесь выставлены работы`,
     );
   }
@@ -232,7 +235,7 @@ const isOfSomeRoom = (line: ReportLine): boolean =>
 const MOST_NAMED = 3;
 
 /** By their names, those that cost the most first. */
-function largestOf(works: readonly ReportLine[]): string {
+export function largestOf(works: readonly ReportLine[]): string {
   const sums = groupBy(works, ({name}) => name);
   const names = Array.from(sums, ([name, own]) => ({name, sum: reportTotals(own).billed}))
     .sort((a, b) => b.sum - a.sum)

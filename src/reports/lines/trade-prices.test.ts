@@ -289,13 +289,14 @@ function openBathroom(metres: number) {
 }
 
 test.each([
-  ['less than either', 20, '57 500', 'Укладка плитки, Штробление, Разводка трубы'],
-  ['more than one of them', 60, '73 500', 'Укладка плитки, Разводка трубы, Штробление'],
-  ['more than either', 200, '129 500', 'Разводка трубы, Укладка плитки, Штробление'],
-])('works of two trades for %s may be in the prices of both', (_, metres, sum, named) => {
+  ['less than either', 20, '21 500', 'Штробление, Разводка трубы, Установка унитаза'],
+  ['more than one of them', 60, '37 500', 'Разводка трубы, Штробление, Установка унитаза'],
+  ['more than either', 200, '93 500', 'Разводка трубы, Штробление, Установка унитаза'],
+])('works for %s may be in the price of a trade that none names', (_, metres, sum, named) => {
   const {hints} = openBathroom(metres);
   expect(hints(FIRST).map(text => text.replaceAll('\u00a0', ' '))).toEqual([
-    `Рядом с «Вся плитка», «Вся сантехника» выставлены другие работы на ${sum} ₽: ${named} и ещё 1. Если они входят в цену, уберите их.`,
+    `Рядом с «Вся сантехника» выставлены другие работы на ${sum} ₽: ${named}. Если они входят в цену, уберите их.`,
+    'Рядом с «Вся плитка», «Вся сантехника» выставлены другие работы на 36 000 ₽: Укладка плитки. Если они входят в цену, уберите их.',
   ]);
 });
 
@@ -339,7 +340,7 @@ describe('«Вся плитка» that was agreed below what its metres cost', (
   test('is asked about beside them', () => {
     expect(openTiledBath().hints(FIRST)).toEqual([
       expect.stringMatching(
-        /^Рядом с «Вся плитка» выставлены другие работы на 40\s500\s₽: Укладка/,
+        /^Рядом с «Вся плитка» выставлены другие работы на 30\s000\s₽: Укладка плитки\./,
       ),
     ]);
   });
@@ -368,6 +369,99 @@ describe('«Вся плитка» that was agreed below what its metres cost', (
     );
     const found = besidePrices(lines, [], lines.map(workIn)).flatMap(({works}) => works);
     expect(found.map(({name}) => name)).toEqual(asked);
+  });
+});
+
+describe('«Вся плитка» beside the works of other trades', () => {
+  const openFinishedFlat = (name = 'Вся плитка', isTyped = false) => {
+    const books = openReportBooks('2026-04-16T09:00:00.000Z');
+    const {db, deps, site, priced, work} = books;
+    const [tiling, painting, door] = [
+      priced('Укладка плитки', 1_500_00, 'м²'),
+      priced('Покраска стен в 2 слоя', 350_00, 'м²'),
+      priced('Установка межкомнатной двери', 3_500_00),
+    ];
+    if (!isTyped) work(priced(name, 45_000_00, 'компл'), 1, FIRST.from);
+    work(tiling, 15, FIRST.from);
+    work(painting, 42, FIRST.from);
+    work(door, 1, FIRST.from);
+    const own = isTyped ? [extraLine(name, 'усл', 1, 45_000_00)] : [];
+    const begin = (period: Period) => [
+      ...startLines(db, site, period),
+      ...(period === FIRST ? own : []),
+    ];
+    const asked = (period: Period) =>
+      besidePrices(begin(period), billsOfRooms(db, site)).flatMap(({works}) =>
+        works.map(line => line.name),
+      );
+    /** Presses «Убрать эти работы» wherever that is offered, and leaves out these works himself. */
+    const send = (period: Period, waiting: readonly string[] = []) => {
+      const begun = begin(period);
+      const works = besidePrices(begun, billsOfRooms(db, site)).flatMap(note => note.works);
+      const lines = begun.map(line =>
+        works.includes(line) || waiting.includes(line.name)
+          ? markAdjusted({...line, qty_billed: 0})
+          : line,
+      );
+      const id = createReport(db, site, () => lines, deps, period);
+      if (works.length > 0) takeAsInPrice(db, id, works, deps);
+      sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+      return {id, lines};
+    };
+    const offers = (period: Period) =>
+      waitingRooms(leftOutBefore(db, site, period), {
+        lines: [],
+        markup: {work: 0, material: 0},
+      }).map(({text}) => text.replaceAll('\u00a0', ' '));
+    return {...books, tiling, painting, door, asked, send, offers};
+  };
+
+  test.each([
+    ['Вся плитка', false],
+    ['Вся плитка', true],
+    ['Плитка под ключ', false],
+    ['Вся плитка в санузле', false],
+    ['Укладка плитки полностью', false],
+    ['Вся плитка, первая половина', false],
+  ])('«%s», typed: %s, may include the tiles only', (name, isTyped) => {
+    const {work, tiling, door, painting, asked, send} = openFinishedFlat(name, isTyped);
+    expect(asked(FIRST)).toEqual(['Укладка плитки']);
+    send(FIRST);
+    work(door, 1, SECOND.from);
+    work(painting, 5, SECOND.from);
+    expect(asked(SECOND)).toEqual([]);
+    work(tiling, 2, SECOND.from);
+    expect(asked(SECOND)).toEqual(['Укладка плитки']);
+  });
+
+  test.each([
+    ['Плитка и сантехника под ключ'],
+    ['Вся отделка'],
+    ['Отделочные работы полностью'],
+    ['Вся квартира'],
+  ])('«%s» may include them all', name => {
+    expect(openFinishedFlat(name).asked(FIRST)).toHaveLength(3);
+  });
+
+  test('the price for a room may include all that is done there, whatever it is called', () => {
+    const {priced, work, asked} = openFinishedFlat('Мансарда под ключ');
+    const there = {note: 'Мансарда'};
+    work(priced('Утепление мансарды', 600_00, 'м²'), 30, FIRST.from, there);
+    work(priced('Монтаж люка', 2_000_00), 1, FIRST.from, there);
+    expect(asked(FIRST)).toEqual(['Утепление мансарды', 'Монтаж люка']);
+  });
+
+  test.each([
+    ['Вся плитка', false],
+    ['Вся плитка', true],
+    ['Плитка под ключ', false],
+  ])('«%s», typed: %s, takes no painting that waits', (name, isTyped) => {
+    const {db, site, send, offers} = openFinishedFlat(name, isTyped);
+    send(FIRST, ['Покраска стен в 2 слоя', 'Установка межкомнатной двери']);
+    expect(offers(SECOND)).toEqual([
+      expect.stringMatching(/ на 18 200 ₽: .* Если пора это выставить, добавьте сюда\.$/),
+    ]);
+    expect(neverBilled(db, site, THIRD.to).perhaps).toBe(18_200_00);
   });
 });
 

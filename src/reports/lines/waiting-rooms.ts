@@ -67,17 +67,15 @@ function perhapsCharged(left: readonly LeftOut[]): string | null {
     left.filter(({ownLines}) => ownLines.length > 0),
     ({chargedIn}) => chargedIn.id,
   );
-  // A charge for the rubbish is too small to be the price of a room.
-  const isPrice = (some: readonly LeftOut[]) =>
-    isBargain(
-      reportTotals(some[0]!.ownLines).billed,
-      reportTotals(some.map(({line}) => line)).billed,
-    );
-  const charged = [...bills.values()].filter(isPrice).map(([{chargedIn, ownLines}]) => {
-    const named = ownLines.map(
+  const charged = [...bills.values()].flatMap(some => {
+    const prices = [...new Set(some.flatMap(({ownLines}) => ownLines))];
+    const works = some.map(({line}) => line);
+    // A charge for the rubbish is too small to be the price of a room.
+    if (!isBargain(reportTotals(prices).billed, reportTotals(works).billed)) return [];
+    const named = prices.map(
       line => `${line.name}, ${formatRub(lineAmount(line.qty_billed, line.price_billed))}`,
     );
-    return `В отчёте за ${formatPeriod(chargedIn)} своей строкой выставлено: ${named.join('; ')}.`;
+    return `В отчёте за ${formatPeriod(some[0].chargedIn)} своей строкой выставлено: ${named.join('; ')}.`;
   });
   return charged.length > 0 ? `${charged.join(' ')} Если это за то же, не добавляйте.` : null;
 }
