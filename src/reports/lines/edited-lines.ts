@@ -22,6 +22,7 @@ import {
   visibleLines,
 } from '#/domain';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
+import {largestOf} from './room-prices';
 import type {InPrices} from './waiting-material';
 import {NONE_IN_PRICES, stillWaiting} from './waiting-material';
 
@@ -108,7 +109,6 @@ export function leftOutWarning(
     });
   const sum = sumTakenOut(waiting.length > 0 ? waiting : taken, ofOthers);
   if (sum === 0) return null;
-  const out = `Из отчёта убрано на ${formatRub(sum)}.`;
   if (waiting.length > 0) {
     const isOfRooms =
       waiting.some(({kind, zone, name}) => kind !== 'extra' && zone && !isWhole(name)) ||
@@ -116,6 +116,7 @@ export function leftOutWarning(
     // Of a price that is billed by half the rest was never there.
     return `В отчёт не вошло ${formatRub(sum)}. Новый отчёт предложит это добавить, если этого нет в других${isOfRooms ? ' и комната не выставлена одной ценой' : ''}.`;
   }
+  const out = `Из отчёта убрано на ${formatRub(sum)}: ${largestOf(taken.map(asRecorded))}.`;
   if (!agreedSums(state.lines).some(({kind}) => kind === 'extra')) {
     return `${out} Если это не входит в цену, верните убранное.`;
   }

@@ -463,6 +463,17 @@ describe('«Вся плитка» beside the works of other trades', () => {
     ]);
     expect(neverBilled(db, site, THIRD.to).perhaps).toBe(18_200_00);
   });
+
+  test.each([true, false])(
+    'the draft names what was taken out, beside a typed price: %s',
+    isTyped => {
+      const {db, send} = openFinishedFlat('Вся плитка', isTyped);
+      const {id, lines} = send(FIRST);
+      const bill = {lines: lines.map(withUid), markup: {work: 0, material: 0}};
+      const text = leftOutWarning({...bill, includeMaterials: true}, [], takenForPrices(db, id));
+      expect(text?.replaceAll('\u00a0', ' ')).toContain('убрано на 22 500 ₽: Укладка плитки.');
+    },
+  );
 });
 
 describe('one sum for a set', () => {

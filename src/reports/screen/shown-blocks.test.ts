@@ -432,7 +432,7 @@ test.each<[string, number, number, string | null]>([
     'all beside a charge of its own',
     0,
     150_00,
-    'Из отчёта убрано на 200 ₽. Если ваша строка этого не заменяет, верните убранное.',
+    'Из отчёта убрано на 200 ₽: Розетка. Если ваша строка этого не заменяет, верните убранное.',
   ],
   ['nothing', 1, 150_00, null],
 ])('the contents name work that was taken out in full: %s', (_, part, own, text) => {
