@@ -1,15 +1,10 @@
 import {kopecks} from './money';
 import type {Money} from './money';
 import {isRounding} from './object-finance';
-import {extraLine, reportTotals, visibleLines} from './report-lines';
+import {extraLine, FOR_ALL, isForAll, reportTotals, visibleLines} from './report-lines';
 import type {ReportLine} from './report-lines';
 
 // Who is paid on the doorstep agrees one price for everything, round and mostly above his list, or below it.
-
-/** The line that brings a bill to it. */
-export const FOR_ALL = 'Округление';
-
-export const isForAll = ({name}: Pick<ReportLine, 'name'>): boolean => name === FOR_ALL;
 
 export function upTo(agreed: Money, billed: Money): ReportLine[] {
   const rest = kopecks(agreed - billed);

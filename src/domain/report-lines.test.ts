@@ -3,8 +3,10 @@ import {linesTakenOut, sumTakenOut} from './left-out';
 import {lineAmount} from './money';
 import {
   applyReportLines,
+  billedRows,
   extraLine,
   factLines,
+  FOR_ALL,
   joinAlike,
   reportTotals,
   sectionTotals,
@@ -204,4 +206,12 @@ describe('rows that read alike', () => {
     const total = (all: typeof priced) => all.reduce((sum, {amount}) => sum + (amount ?? 0), 0);
     expect(total(joined)).toBe(total(priced));
   });
+});
+
+it.each([
+  [60_00, 'Округление'],
+  [28_963_00, 'По договорённости'],
+  [-5_000_00, 'По договорённости'],
+])('a bill brought to its price by %i kopecks says so as «%s»', (sum, name) => {
+  expect(billedRows([extraLine(FOR_ALL, 'усл', 1, sum)])).toMatchObject([{name, amount: sum}]);
 });

@@ -1,6 +1,7 @@
 import {groupBy} from './group-by';
 import {lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
+import {isWorthReminding} from './object-finance';
 import {requirePositiveQty, roundQty, totalQty} from './quantity';
 import type {Quantity} from './quantity';
 import {customerZone, reportZones} from './report-model';
@@ -230,9 +231,17 @@ export function lineTitle({zone, name}: {zone?: string | null; name: string}): s
   return zone && !name.startsWith(zone) ? `${zone} · ${name}` : name;
 }
 
+/** The line that brings a bill to the price that was agreed for everything. */
+export const FOR_ALL = 'Округление';
+
+export const isForAll = ({name}: Pick<ReportLine, 'name'>): boolean => name === FOR_ALL;
+
 function billedRow(line: ReportLine): ReportRow {
-  const {name, unit, qty_billed: qty, price_billed: price} = line;
-  const row = {name, unit, qty, price, amount: lineAmount(qty, price)};
+  const {unit, qty_billed: qty, price_billed: price} = line;
+  const amount = lineAmount(qty, price);
+  // A customer wonders at thousands that are called rounding.
+  const isRounded = !isForAll(line) || !isWorthReminding(Math.abs(amount));
+  const row = {name: isRounded ? line.name : 'По договорённости', unit, qty, price, amount};
   if (line.kind === 'material') return {...row, section: 'material'};
   const zone = customerZone(line.zone);
   return {...row, section: 'work', ...(zone && {zone})};
