@@ -321,3 +321,35 @@ it('takes petrol of another day for another tank, though it is of one station', 
   const receipt = {doc_date: '2026-03-12', supplier: 'Лукойл', items: [], expenses};
   expect(spentBefore(db, receipt)).toBeNull();
 });
+
+it.each<[string, Partial<CashInput>, boolean]>([
+  ['of its words', {}, true],
+  ['of other words', {note: 'Саня за день'}, false],
+  ['on no object', {object_id: null}, false],
+  ['on the day before it', {op_date: '2026-03-09'}, false],
+  ['of all that it has', {amount: 2_000_00}, true],
+])('a paper of a round sum may be an expense that was typed later: one %s', (_, told, isFound) => {
+  const {db, house, pay} = openPaid();
+  const spent = {kind: 'out', category: 'other', op_date: DAY, object_id: house} as const;
+  const typed = {...spent, op_date: '2026-03-11', amount: 1_500_00, note: 'вывоз мусора'};
+  const id = pay({...typed, ...told});
+  const expenses = [
+    {...spent, amount: 1_500_00, note: 'Вывоз строительного мусора'},
+    {...spent, amount: 500_00, note: 'Работа грузчиков'},
+  ];
+  const paper = {doc_date: DAY, object_id: house, items: [], expenses};
+  expect(spentBefore(db, paper)?.id).toBe(isFound ? id : undefined);
+});
+
+it.each([DAY, '2026-03-11'])(
+  'a paper is the expense of its own object before one of another: typed for %s',
+  op_date => {
+    const {db, house, garage, pay} = openPaid();
+    const rubbish = {kind: 'out', category: 'other', amount: 1_500_00, note: 'мусор'} as const;
+    pay({...rubbish, object_id: garage});
+    const own = pay({...rubbish, op_date});
+    const expenses = [{...rubbish, op_date: DAY, object_id: house, note: 'Вывоз мусора'}];
+    const paper = {doc_date: DAY, object_id: house, items: [], expenses};
+    expect(spentBefore(db, paper)?.id).toBe(own);
+  },
+);

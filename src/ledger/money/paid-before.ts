@@ -227,12 +227,14 @@ function paidLater({op_date, amount, note}: Paid, bought: readonly CashOp[]): Ca
   );
 }
 
+const daysFrom = (day: string) => sql`abs(julianday(${cashOps.op_date}) - julianday(${day}))`;
+
 /**
  * What was spent already, where a receipt makes it anew: as one of its expenses, or all of it. The expense `spentId` is
  * known to be it, whatever its sum.
  */
 export function spentBefore(db: Database, receipt: PurchaseInput, spentId = ''): CashOp | null {
-  const {doc_date, items, expenses = [], is_customer_supplied} = receipt;
+  const {doc_date, object_id = null, items, expenses = [], is_customer_supplied} = receipt;
   if (is_customer_supplied) return null;
   const known = findLive(db, cashOps, spentId);
   if (known) return known;
@@ -241,24 +243,34 @@ export function spentBefore(db: Database, receipt: PurchaseInput, spentId = ''):
   const total = kopecks(bought + sumKopecks(amounts));
   const isNear = isNearDay(cashOps.op_date, doc_date, DAYS_APART - 1);
   const isSpent = and(isNear, eq(cashOps.kind, 'out'), isByHand);
-  const near = db.select().from(cashOps).where(isSpent).all();
+  const near = db
+    .select()
+    .from(cashOps)
+    .where(isSpent)
+    // As much may have been spent for another customer.
+    .orderBy(sql`${cashOps.object_id} is not ${object_id}`, daysFrom(doc_date))
+    .all();
   // A paper of delivery alone may be that of a purchase; two purchases were compared as such.
   const ofOthers = items.length > 0 ? paidWithPurchases(db, doc_date, DAYS_APART - 1) : [];
-  const others = near.filter(op => !ofOthers.includes(op.id));
-  const spent = others.filter(op => mayBeOfDay(op, doc_date));
+  const spent = near.filter(op => !ofOthers.includes(op.id));
   // «Прочее» is also a helper's pay, which is round.
   const isTotal = ({category, amount}: CashOp) =>
     category === 'other' ? amount === total : isToldFor(amount, total);
+  const isOfSum = (op: CashOp) => isTotal(op) || amounts.some(sum => isToldFor(op.amount, sum));
+  // Rubbish costs a round sum each time, but nobody tells of it before it is paid.
+  const isToldLater = (op: CashOp) =>
+    Boolean(object_id) &&
+    op.object_id === object_id &&
+    op.op_date > doc_date &&
+    expenses.some(({note}) => nameScore(note ?? '', op.note ?? '') > 0);
   // Its delivery may have been paid apart.
   const isMaterial = (op: CashOp) =>
     bought > 0 &&
     [total, bought].some(sum => isToldFor(op.amount, sum)) &&
     namesBought(db, op, receipt);
-  return (
-    spent.find(op => isTotal(op) || amounts.some(sum => isToldFor(op.amount, sum))) ??
-    [...spent, ...others].find(isMaterial) ??
-    null
-  );
+  const isTold = (op: CashOp) =>
+    (isOfSum(op) && (mayBeOfDay(op, doc_date) || isToldLater(op))) || isMaterial(op);
+  return spent.find(isTold) ?? null;
 }
 
 /**
@@ -337,7 +349,7 @@ export function payoutLike(
     .select()
     .from(cashOps)
     .where(and(isExpense, isLike))
-    .orderBy(sql`abs(julianday(${op_date}) - julianday(${day}))`, sql`abs(${amount} - ${total})`)
+    .orderBy(daysFrom(day), sql`abs(${amount} - ${total})`)
     .all()
     .map(expense => ({expense, crew: crewNamed(db, expense.note ?? '')?.id}));
   const found =
