@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {dayInWords, inLine} from '#/domain';
+import {dayInWords, formatRub, inLine, kopecksToInput} from '#/domain';
 import {UNDO_ASKED} from '#/ledger/crews/record-status';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -17,12 +17,15 @@ import {
   boughtFirst,
   correctionOf,
   isCorrected,
+  isExpenseLowered,
   isLeftToOwner,
   isOfWhole,
   returnedOn,
 } from './corrected-purchase';
 import {changesOf, correctedText} from './correction-texts';
 import type {ReceiptLine} from './receipt-lines';
+import type {ReturnedExpense} from './returned-expense';
+import {returnedExpense} from './returned-expense';
 
 type CorrectedLineProps = {
   line: ReceiptLine;
@@ -42,12 +45,15 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     () => correctionOf(db, line, unit, day),
     [db, line, unit, day, deleting],
   );
+  const [spent] = useDbQuery(() => returnedExpense(db, line, day), [db, line, day, deleting]);
+  const [isLowered] = useDbQuery(() => isExpenseLowered(db, line), [db, line, deleting]);
   const [earlier] = useDbQuery(() => boughtFirst(db, line), [db, line]);
   const [names] = useDbQuery(() => objectNames(db), [db]);
   const [returned] = useDbQuery(() => returnedOn(db, line, day), [db, line, day]);
   const refusal = useCrewRefusal(found && {entity: 'purchases', id: found.purchase}, null);
   const [isAsked] = useDbQuery(() => isLeftToOwner(db, line), [db, line]);
   if (isAsked) return <Muted>{UNDO_ASKED}</Muted>;
+  if (isLowered) return <Muted>Исправлено.</Muted>;
   if (found && isCorrected(found)) {
     return <Muted>{correctedText(line, found, unit)}</Muted>;
   }
@@ -70,10 +76,17 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     const params = {editId: found.purchase, ...figures, toChange};
     router.push({pathname: '/purchase/new', params});
   };
+  const lower = ({op, left}: ReturnedExpense) => {
+    onChange({corrects: {...line.corrects, expense: op.id}});
+    const amount = left ? kopecksToInput(left) : undefined;
+    router.push({pathname: '/cash/new', params: {editId: op.id, amount}});
+  };
   return (
     <>
       {earlier ? (
         <EarlierTelling earlier={earlier} />
+      ) : spent ? (
+        <Muted>{expenseText(spent)}</Muted>
       ) : (
         <Muted>
           {found
@@ -94,6 +107,12 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
           onPress={() => correct(found)}
         />
       )}
+      {spent && (
+        <Button
+          title={spent.left ? `Исправить: ${sumsOf(spent)}` : 'Открыть расход'}
+          onPress={() => lower(spent)}
+        />
+      )}
       {!found && isOfWhole(line) && (
         <Button title="Найти закупку" onPress={() => router.push(purchasesRoute())} />
       )}
@@ -106,5 +125,13 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
     </>
   );
 }
+
+function expenseText({op, left}: ReturnedExpense): string {
+  const advice = left === 0 ? ' Вернули всю сумму - удалите его.' : '';
+  return `Возврат уменьшает расход: ${dayInWords(op.op_date)} · ${op.note} · ${formatRub(op.amount)}.${advice}`;
+}
+
+const sumsOf = ({op, left}: ReturnedExpense): string =>
+  [op.amount, left ?? op.amount].map(formatRub).join(' → ');
 
 const OPEN = 'Открыть закупку';

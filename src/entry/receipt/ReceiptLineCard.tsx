@@ -83,7 +83,7 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
             onNew={() => onNew(line)}
           />
         )}
-        {target === 'expense' && <Muted>Войдёт в расходы, а не на склад.</Muted>}
+        {target === 'expense' && !line.corrects && <Muted>Войдёт в расходы, а не на склад.</Muted>}
         {target === 'new' && !line.corrects && (
           <NewMaterial line={line} materials={materials} change={change} choose={choose} />
         )}

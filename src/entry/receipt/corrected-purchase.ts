@@ -260,6 +260,15 @@ export function returnedOn(
 export const isLeftToOwner = (db: Database, {corrects}: ReceiptLine): boolean =>
   corrects?.purchase !== undefined && isUndoAsked(db, 'purchases', corrects.purchase);
 
+export const hasCard = ({target}: ReceiptLine): boolean => target !== 'new' && target !== 'expense';
+
+/** He went to the expense of a returned tool, and has deleted it or saved what is left of it. */
+export function isExpenseLowered(db: Database, line: ReceiptLine): boolean {
+  const expense = line.corrects?.expense;
+  if (!expense || hasCard(line)) return false;
+  return isBeingDeleted(expense) || !standing(db, 'cash', [expense]).includes(expense);
+}
+
 /** The lines whose correction doesn't stand in the books yet. */
 export function openCorrections(
   db: Database,
@@ -269,6 +278,7 @@ export function openCorrections(
 ): ReceiptLine[] {
   return lines.filter(line => {
     if (!line.corrects || line.target === 'skip' || isLeftToOwner(db, line)) return false;
+    if (isExpenseLowered(db, line)) return false;
     const found = correctionOf(db, line, unitAmong(materials, line), day);
     return !found || !isCorrected(found);
   });

@@ -202,7 +202,9 @@ export function closeCorrected(db: Database, jobId: string, deps: ServiceDeps): 
   const opened = openJobReceipt(getJob(db, jobId));
   const lines = opened?.draft?.fields.lines ?? [];
   // What he hasn't gone to correct may only look like it: its purchase is yet to be entered.
-  const isSettled = lines.every(({target, corrects}) => target === 'skip' || corrects?.purchase);
+  const isSettled = lines.every(
+    ({target, corrects}) => target === 'skip' || corrects?.purchase || corrects?.expense,
+  );
   const isDone =
     isSettled &&
     isCorrection(lines) &&

@@ -81,6 +81,8 @@ export interface ReceiptLine {
     toldAt?: string;
     /** The purchase that he went to correct: `qty` is what it is to have. */
     purchase?: string;
+    /** The expense that he went to lower: a returned tool stands in no purchase. */
+    expense?: string;
     /** What is to change there he hasn't said in figures. */
     isOpen?: boolean;
     /** Its price was wrong. */
