@@ -222,7 +222,11 @@ test('«не в гараже, а у Галины», told at home, means what sta
   expect(target()).toBe(hers);
 });
 
-test('«не у Оли, а у Игоря», told at his place, means what stands at Ольга’s', () => {
+test.each<[string, told: 'there' | 'at his place', line: {spoken_price?: number}]>([
+  ['', 'at his place', {}],
+  [', и по шестьсот', 'at his place', {spoken_price: 600_00}],
+  [', и по шестьсот', 'there', {spoken_price: 600_00}],
+])('«не у Оли, а у Игоря%s», told %s, means what stands at Ольга’s', (also, toldAt, line) => {
   const {db, object, priced, workType, dictate, book} = openToldDays();
   const type = workType('Люстра');
   const [hers, his, other] = ['Ольга', 'Игорь', 'Пётр'].map(customer_name => {
@@ -232,10 +236,13 @@ test('«не у Оли, а у Игоря», told at his place, means what stands
   const site = 'у Оли (Ольги)';
   book(dictate('2026-03-08T17:00:00.000Z', [[hers.work, 1]], [], {site}, hers.site)());
   book(dictate('2026-03-09T17:00:00.000Z', [[other.work, 1]], [], {}, other.site)());
-  const wrong: Told = [[his.work, 0, {is_correction: true}]];
-  const told = {transcript: 'Люстра была не у Оли, а у Игоря', site: 'у Игоря'};
-  const day = dictate('2026-03-10T17:00:00.000Z', wrong, [], told, his.site)();
-  expect(toldBefore(db, day, day.start.items[0]!).clear?.object_id).toBe(hers.site);
+  const chosen = toldAt === 'there' ? hers : his;
+  const wrong: Told = [[chosen.work, 0, {is_correction: true, ...line}]];
+  const told = {transcript: `Люстра была не у Оли, а у Игоря${also}`, site: 'у Игоря'};
+  const day = dictate('2026-03-10T17:00:00.000Z', wrong, [], told, chosen.site)();
+  const {clear, site: right} = toldBefore(db, day, day.start.items[0]!);
+  const price = line.spoken_price ?? 900_00;
+  expect([clear, right.id]).toMatchObject([{object_id: hers.site, is: {price}}, his.site]);
 });
 
 test('a draft that is booked as it was told puts no other record right', () => {

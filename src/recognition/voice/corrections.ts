@@ -19,7 +19,7 @@ import {leftToEnter} from '#/ledger/output/draft-pool';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {isOtherRoom, ofRoom} from '#/ledger/output/same-room';
-import {allSites, siteOfTelling, withShortNames} from '#/ledger/output/told-site';
+import {allSites, siteOfTelling, withShortNames, wrongPlaces} from '#/ledger/output/told-site';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
@@ -78,9 +78,15 @@ function rightQty(
 }
 
 /** «Не у Альберта, а у Гули» names where it belongs, and is mostly told where it stands. */
-function isMisplaced({start, result}: Dictation, line: ToldLine): boolean {
+function isMisplaced(db: Database, {start, object, result}: Dictation, line: ToldLine): boolean {
   const {room, day} = line.corrects ?? {};
-  const isOtherwiseWrong = Boolean(room ?? day) || namesPrice(line) || correctedQty(line) > 0;
+  // Beside a price the object may just say where that was wrong.
+  const isOfPrice = () => {
+    if (!namesPrice(line)) return false;
+    const right = siteMeant(result.site, object, allSites(db)) ?? object;
+    return wrongPlaces(db, result.transcript, right.id).length === 0;
+  };
+  const isOtherwiseWrong = Boolean(room ?? day) || correctedQty(line) > 0 || isOfPrice();
   const isAlone = [...start.items, ...start.writeoffs].every(one => one.corrects);
   return Boolean(result.site) && !isOtherwiseWrong && isAlone;
 }
@@ -103,7 +109,7 @@ export function toldBefore(
 } {
   const {object, result, isCrewObject} = dictation;
   const {room: wrongRoom, day: wrongDay} = line.corrects ?? {};
-  const isWrong = isMisplaced(dictation, line) && atWrongPlace(db, dictation, line);
+  const isWrong = isMisplaced(db, dictation, line) && atWrongPlace(db, dictation, line);
   const sites = allSites(db);
   const said = inPassing(result.transcript);
   const site = siteMeant(result.site, object, sites) ?? object;
@@ -165,7 +171,7 @@ export function finishedTarget(
   line: ToldLine,
   told: Pick<ToldSoFar, 'object_id'> | undefined,
 ): BuildingObject | null {
-  if (!told || !isMisplaced(dictation, line)) return null;
+  if (!told || !isMisplaced(db, dictation, line)) return null;
   const right = siteMeant(dictation.result.site, {id: told.object_id}, allSites(db));
   return right?.status === 'active' ? null : right;
 }
