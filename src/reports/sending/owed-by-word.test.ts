@@ -95,6 +95,44 @@ it.each<ReportFormat>(['link', 'verbal'])('goes with its work to the right day: 
   expect(isHeld(liveReport(db, id))).toBe(format === 'link');
 });
 
+const APRIL_2 = '2026-04-02';
+const APRIL_3 = '2026-04-03';
+
+it.each<[string, first: string, moves: [record: 0 | 1, day: string][], days: [string, string]]>([
+  [
+    'two rooms that were done earlier',
+    APRIL_3,
+    [
+      [0, '2026-03-20'],
+      [1, '2026-03-20'],
+    ],
+    ['2026-03-20', '2026-03-20'],
+  ],
+  [
+    'a month that was mistyped',
+    APRIL_2,
+    [
+      [1, '2026-03-03'],
+      [1, APRIL_3],
+    ],
+    [APRIL_2, APRIL_3],
+  ],
+])('keeps no days between where its work was and is: %s', (_, first, moves, [from, to]) => {
+  const {db, deps, site, priced, work} = openReportBooks();
+  const socket = priced('Розетка', 600_00);
+  const records = [work(socket, 4, first), work(socket, 2, APRIL_3)];
+  const period = {from: first, to: APRIL_3};
+  const lines = startLines(db, site, period);
+  const id = saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+  for (const [at, [record, work_date]] of moves.entries()) {
+    deps.at(`2026-04-05T1${at}:00:00.000Z`);
+    const now = recordNow(db, 'output', records[record]!);
+    const input = {...asSaved(getOutputForEdit(db, now)!), work_date};
+    changeWork(db, now, tx => void updateOutput(tx, now, input, deps), deps);
+  }
+  expect(sentPeriods(db, site)).toEqual([{id, from, to}]);
+});
+
 it('goes with the last of its records', () => {
   const {db, site, pipe, boiler, remove, debt} = openJob();
   remove(pipe);

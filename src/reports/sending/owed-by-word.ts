@@ -108,15 +108,24 @@ function takeBillAlong(tx: Database, before: Output, now: Output, deps: ServiceD
   const bill = sentReportOf(tx, objectId, was);
   if (now.object_id !== objectId || now.work_date === was || !bill) return;
   const day = now.work_date;
-  // What is done later on the day that it has left is another job.
-  const isLeft = firstDay(tx, objectId, was) !== was;
-  const from = isLeft && was === bill.from ? dayFrom(was, 1) : bill.from;
-  const to = isLeft && was === bill.to ? dayFrom(was, -1) : bill.to;
+  // What is done later on the days that it has left is another job, as it is between them and its day: rooms go one by
+  // one, and a mistyped month is put right.
+  const worked = recordedDays(tx, objectId, bill);
+  const isLeft = !worked.includes(was);
+  const from = isLeft && was === bill.from ? (worked[0] ?? dayFrom(was, 1)) : bill.from;
+  const to = isLeft && was === bill.to ? (worked.at(-1) ?? dayFrom(was, -1)) : bill.to;
   const days = from > to ? [day] : [from, day, to].sort();
   const period = {from: days[0]!, to: days.at(-1)!};
   // A mistyped month would leave nothing to bill until then.
   if (day > localDay(deps.now()) || !isFree(tx, bill, period, now.id)) return;
   saveReport(tx, bill.id, {period_from: period.from, period_to: period.to}, deps);
+}
+
+/** The days on which the object has work or material. */
+function recordedDays(tx: Database, objectId: string, {from, to}: Period): string[] {
+  const day = firstDay(tx, objectId, from);
+  if (!day || day > to) return [];
+  return [day, ...recordedDays(tx, objectId, {from: dayFrom(day, 1), to})];
 }
 
 /** Whether the bill can have these days: no other has them, and no other work of theirs has yet to be billed. */
