@@ -3,6 +3,7 @@ import {formatRub} from '#/domain';
 import {createCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {asSaved, deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {recordNow} from '#/ledger/trash/versions';
 import {startLines} from '#/reports/lines/draft-lines';
 import {changedReports} from '#/reports/lines/report-changes';
@@ -131,6 +132,17 @@ it.each<[string, first: string, moves: [record: 0 | 1, day: string][], days: [st
     changeWork(db, now, tx => void updateOutput(tx, now, input, deps), deps);
   }
   expect(sentPeriods(db, site)).toEqual([{id, from, to}]);
+});
+
+it('takes no days on which material has yet to be billed', () => {
+  const {db, deps, site, material, buy, correct} = openJob();
+  const glue = material({name: 'Клей', unit: 'кг'});
+  buy(glue, 10, 500_00);
+  const spent = {material_id: glue, qty: 2, object_id: site, for_date: '2026-04-01'};
+  createManualWriteoffs(db, [spent], deps);
+  deps.at('2026-04-05T10:00:00.000Z');
+  correct(5, '2026-04-03');
+  expect(sentPeriods(db, site)).toMatchObject([MARCH]);
 });
 
 it('goes with the last of its records', () => {

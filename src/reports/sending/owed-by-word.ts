@@ -5,7 +5,15 @@ import {hasAny, hasLive} from '#/db/has-rows';
 import {outputs} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
-import {dayFrom, formatPeriod, formatRub, kopecks, localDay, reportTotals} from '#/domain';
+import {
+  dayFrom,
+  formatPeriod,
+  formatRub,
+  isWithin,
+  kopecks,
+  localDay,
+  reportTotals,
+} from '#/domain';
 import {billedOn} from '#/ledger/bills/billed-on';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
@@ -117,7 +125,7 @@ function takeBillAlong(tx: Database, before: Output, now: Output, deps: ServiceD
   const days = from > to ? [day] : [from, day, to].sort();
   const period = {from: days[0]!, to: days.at(-1)!};
   // A mistyped month would leave nothing to bill until then.
-  if (day > localDay(deps.now()) || !isFree(tx, bill, period, now.id)) return;
+  if (day > localDay(deps.now()) || !isFree(tx, bill, period, now)) return;
   saveReport(tx, bill.id, {period_from: period.from, period_to: period.to}, deps);
 }
 
@@ -128,14 +136,19 @@ function recordedDays(tx: Database, objectId: string, {from, to}: Period): strin
   return [day, ...recordedDays(tx, objectId, {from: dayFrom(day, 1), to})];
 }
 
-/** Whether the bill can have these days: no other has them, and no other work of theirs has yet to be billed. */
-function isFree(tx: Database, bill: CountedReport, {from, to}: Period, recordId: string): boolean {
+/** Whether the bill can have these days with the work: no other has them, and nothing else of theirs has yet to be billed. */
+function isFree(tx: Database, bill: CountedReport, days: Period, work: Output): boolean {
+  const {from, to} = days;
   const {object_id, work_date, id} = outputs;
   const isAdded = and(between(work_date, from, to), not(between(work_date, bill.from, bill.to)));
   const {period_from, period_to} = reports;
   const isShared = and(lte(period_from, to), gte(period_to, from), ne(reports.id, bill.id));
   return (
-    !hasLive(tx, outputs, and(eq(object_id, bill.objectId), isAdded, ne(id, recordId))) &&
+    !hasLive(tx, outputs, and(eq(object_id, bill.objectId), isAdded, ne(id, work.id))) &&
+    // Material of its own day may be its.
+    recordedDays(tx, bill.objectId, days).every(
+      day => day === work.work_date || isWithin(day, bill),
+    ) &&
     !hasAny(tx, reports, and(isLiveReportOf(bill.objectId), isShared))
   );
 }
