@@ -62,6 +62,17 @@ it.each<[string, Told]>([
     {note: 'доставка плитки', rubles: 700, goods: true, printed: [['Доставка', 700]]},
   ],
   [
+    'goods with two services that were told in one sum',
+    {
+      ...{note: 'доставка и подъём', rubles: 1400, goods: true},
+      printed: [
+        ['Доставка', 900],
+        ['Подъём на этаж', 500],
+      ],
+      paid: ['Доставка, Подъём на этаж 1400'],
+    },
+  ],
+  [
     'goods for the warehouse, with two services of one sum',
     {
       ...{note: 'подъём плитки', rubles: 700, goods: true, toWarehouse: true},

@@ -238,9 +238,11 @@ export function spentBefore(db: Database, receipt: PurchaseInput, spentId = ''):
   if (is_customer_supplied) return null;
   const known = findLive(db, cashOps, spentId);
   if (known) return known;
-  const amounts = expenses.map(({amount}) => amount);
+  const services = sumKopecks(expenses.map(({amount}) => amount));
+  // «Доставка и подъём» may be told in one sum.
+  const amounts = expenses.length > 0 ? [...expenses.map(({amount}) => amount), services] : [];
   const bought = totalToStore(items);
-  const total = kopecks(bought + sumKopecks(amounts));
+  const total = kopecks(bought + services);
   const isNear = isNearDay(cashOps.op_date, doc_date, DAYS_APART - 1);
   const isSpent = and(isNear, eq(cashOps.kind, 'out'), isByHand);
   const near = db
@@ -275,13 +277,15 @@ export function spentBefore(db: Database, receipt: PurchaseInput, spentId = ''):
 
 /**
  * The receipt in the place of an expense that was told for it. A bill may charge that: so the one of its sum takes the
- * place, or all that a paper without goods has, in one sum as told. What was told of goods just goes.
+ * place, or all of them in one sum, where they come to it or the paper has no goods. What was told of goods just goes.
  */
 export function bookedInstead(receipt: PurchaseInput, told: CashOp): PurchaseInput {
   const {items, expenses = []} = receipt;
   const ofSum = expenses.filter(({amount}) => isToldFor(told.amount, amount));
   const [one = ofSum[0]] = ofSum.filter(({note}) => nameScore(note ?? '', told.note ?? '') > 0);
-  const own = one ? [one] : items.length === 0 ? expenses : [];
+  const services = sumKopecks(expenses.map(({amount}) => amount));
+  const isForAll = items.length === 0 || isToldFor(told.amount, services);
+  const own = one ? [one] : isForAll ? expenses : [];
   const others = expenses.filter(expense => !own.includes(expense));
   const [first] = own;
   if (!first) return {...receipt, instead: {id: told.id}};
