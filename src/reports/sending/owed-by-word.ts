@@ -17,6 +17,7 @@ import {
 import {billedOn} from '#/ledger/bills/billed-on';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
+import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {hasPriceForAll, sentReportOf} from '#/ledger/bills/sent-report-warning';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import {workTypes} from '#/ledger/output/norm-material';
@@ -98,9 +99,14 @@ export function enterWork(tx: Database, input: OutputInput, deps: ServiceDeps): 
   const types = new Set(workTypes(tx, items).values());
   const left = sentPeriods(tx, output.object_id).find(({id, from, to}) => {
     const isOfBill = and(eq(object_id, output.object_id), between(work_date, from, to));
+    const isNear = isWithin(output.work_date, {
+      from: dayFrom(from, -DAYS_APART),
+      to: dayFrom(to, DAYS_APART),
+    });
     // What was done only after that is another job.
     const isGone = and(isOfBill, gte(deleted_at, output.work_date));
     return (
+      isNear &&
       !hasLive(tx, outputs, isOfBill) &&
       hasAny(tx, outputs, isGone) &&
       storedLines(tx, id).some(({source_id}) => source_id && types.has(source_id))
