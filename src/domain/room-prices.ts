@@ -125,7 +125,10 @@ export const areTwoPrices = (one: string, other: string): boolean =>
     return Boolean(first && second) && first !== second;
   });
 
-/** Those that stand for this work, or for all in this room: a price for everything does where the room has none. */
+/**
+ * Those that stand for this work, or for all in this room: a price for everything does where the room has none. Whoever asks
+ * for each of many works picks the bill's prices first, by `isPriceOfWork`.
+ */
 export const chargesOfRoom = <Line extends LineInRoom>(
   bill: readonly Line[],
   work: WorkInRoom,
@@ -335,10 +338,11 @@ export const inRoom = (line: ReportLine, zone: string | undefined): ReportLine =
 export function coveredByOwnLines(bill: readonly LineInRoom[]) {
   const recorded = bill.filter(line => line.qty_fact > 0 && !isBilledPrice(line));
   const works = recorded.filter(line => line.kind === 'work');
+  const prices = bill.filter(isPriceOfWork);
   const isOut = ({qty_billed}: LineInRoom) => qty_billed === 0;
   const isAllOut = works.length > 0 && works.every(isOut);
   const isCovered = (work: WorkInRoom) =>
-    (isAllOut && agreedSumsFor(bill, work).length > 0) || chargesOfRoom(bill, work).length > 0;
+    (isAllOut && agreedSumsFor(bill, work).length > 0) || chargesOfRoom(prices, work).length > 0;
   const isAnyCovered = works.length > 0 || (recorded.length > 0 && bill.some(isBilledPrice));
   const isMaterialCovered = isAnyCovered && recorded.every(isOut) && works.every(isCovered);
   return (line: WorkInRoom): boolean =>

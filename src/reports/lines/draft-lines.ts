@@ -185,15 +185,18 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
     return {bill, lines, taken, waiting: inWaitingRooms(taken, {lines, charged: all}, used), used};
   });
   const prices = stored.map(({bill, lines}) => ({ownLines: pricesForMore(lines), chargedIn: bill}));
+  const workPrices = stored.map(({lines}) => lines.filter(isPriceOfWork));
   type Bill = (typeof bills)[number];
   const leftBy = (read: (bill: Bill) => ReportLine[]) =>
     bills.reduce<LeftOut[]>((before, one, at) => {
       const {bill, lines} = one;
       const isCovered = coveredByOwnLines(lines);
       // A price for the room that was billed before its work may have been for another stage: only the user knows.
-      const [earlier, since] = [bills.slice(0, at), bills.slice(at)].map(some =>
-        some.flatMap(own => own.lines),
-      );
+      const [chargedBefore, chargedSince] = [
+        workPrices.slice(0, at).flat(),
+        workPrices.slice(at).flat(),
+      ];
+      const earlier = bills.slice(0, at).flatMap(own => own.lines);
       const isForFlat = takenForFlat(lines, bills.slice(0, at));
       const pricesSoFar = (line: ReportLine) =>
         line.kind === 'extra' || isWhole(line.name) || isSumForAll(line)
@@ -219,15 +222,15 @@ function leftOut(db: Database, objectId: string, {from}: Pick<Period, 'from'>) {
               own => isAgreedSum(own) && line.kind !== 'extra' && mayInclude(own, line, done),
             );
       const left = read(one)
-        .filter(line => chargesOfRoom(since!, line).length === 0)
+        .filter(line => chargesOfRoom(chargedSince, line).length === 0)
         .flatMap(line => {
-          const isInPrice = chargesOfRoom(earlier!, line).length > 0 || isForFlat(line);
+          const isInPrice = chargesOfRoom(chargedBefore, line).length > 0 || isForFlat(line);
           const isAgreed = isInPrice || (line.qty_billed === 0 && isCovered(line));
           const inBill = {ownLines: ownLinesFor(line), chargedIn: bill};
           const charges = inBill.ownLines.length > 0 ? inBill : (pricesSoFar(line) ?? inBill);
           const begun = lines.find(own => own.qty_billed > 0 && placeKey(own) === placeKey(line));
           const known = {bill, isAgreed, isInPrice, billedAt: begun?.price_fact, ...charges};
-          return restToBill(line, earlier!).map(rest => ({...known, line: rest}));
+          return restToBill(line, earlier).map(rest => ({...known, line: rest}));
         });
       return [...stillLeft(before, lines), ...left];
     }, []);
@@ -363,11 +366,16 @@ function withoutPriced(
   const isIn = (charges: readonly ReportLine[], line: ReportLine) =>
     chargesOfRoom(charges, line).length > 0;
   const recorded = recordedPricesOn(db, objectId);
-  const prices = [...lines, ...billedPricesOn(db, objectId, {except: id}), ...recorded];
+  const prices = [
+    ...lines.filter(isPriceOfWork),
+    ...billedPricesOn(db, objectId, {except: id}),
+    ...recorded,
+  ];
   const moved = new Set(known.filter(({zone}, i) => roomKey(zone) !== roomKey(typed[i]!.zone)));
+  const typedPrices = typed.map(asRecorded).filter(isPriceOfWork);
   const pricesThen =
     moved.size > 0
-      ? [...typed.map(asRecorded), ...pricesOfRooms(db, objectId, {except: id, at: storedAt})]
+      ? [...typedPrices, ...pricesOfRooms(db, objectId, {except: id, at: storedAt})]
       : [];
   // Work that was put into the room of a price is new there, unless that came along: then the room was renamed.
   const isNewThere = (line: ReportLine, i: number) => {
@@ -376,9 +384,9 @@ function withoutPriced(
   };
   const places = new Set(known.filter((line, i) => !isNewThere(line, i)).map(placeKey));
   const stood = isSent ? [] : recordedPricesOn(db, objectId, storedAt);
-  const priced = [...before.map(asRecorded), ...stood];
+  const priced = [...before.map(asRecorded).filter(isPriceOfWork), ...stood];
   // A price that is recorded after its work takes that out of a draft, as it does when it is typed there.
-  const recordedThen = [...typed.map(asRecorded), ...stood];
+  const recordedThen = [...typedPrices, ...stood];
   const unpriced = new Set(known.filter((_, i) => !isIn(recordedThen, typed[i]!)).map(placeKey));
   const isPricedSince = (line: ReportLine) =>
     !isSent && unpriced.has(placeKey(line)) && isIn(recorded, line);

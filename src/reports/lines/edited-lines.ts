@@ -6,6 +6,7 @@ import {
   chargedWithoutRecords,
   coveredByOwnLines,
   formatRub,
+  isPriceOfWork,
   isRoomPrice,
   isUsedByWork,
   isWhole,
@@ -94,7 +95,7 @@ export function leftOutWarning(
 ): string | null {
   const ofOthers = others.flatMap(({lines}) => lines);
   // Of work in the price of its room another note speaks.
-  const prices = [...state.lines, ...ofOthers].map(asRecorded);
+  const prices = [...state.lines, ...ofOthers].map(asRecorded).filter(isPriceOfWork);
   const taken = linesTakenOut(billedLines(state)).filter(
     line => chargesOfRoom(prices, line).length === 0,
   );

@@ -77,8 +77,8 @@ export const billsOfRooms = (
 };
 
 /** The prices that stand for some of this work, with what it comes to in each room, or at a price for everything. */
-const pricesOf = (prices: readonly ReportLine[], works: readonly ReportLine[]) =>
-  prices.flatMap(price => {
+const pricesOf = (lines: readonly ReportLine[], works: readonly ReportLine[]) =>
+  lines.filter(isPriceOfWork).flatMap((price, _, prices) => {
     const done = works.filter(work => chargesOfRoom(prices, work).includes(price));
     return Array.from(
       groupBy(done, ({zone}) => (isRoomPrice(price) ? zone : undefined)),
@@ -135,15 +135,16 @@ export function besidePrices<Line extends ReportLine>(
 ): PerhapsInPrice<Line>[] {
   const all = [...bill, ...others.flatMap(({lines}) => lines)].map(asRecorded);
   const rooms = roomsOf(all, []);
+  const charges = all.filter(isPriceOfWork);
   const isPrice = (line: ReportLine) => isSumForAll(line) || isOfPlace(line.name, rooms);
   // What he had taken out and has put back comes on top of the price; what is done since may not.
   const isPutBack = (work: Line) =>
     isWorkAmong(inPrices, work) &&
     bill.every(line => line.qty_billed >= line.qty_fact || workIn(line) !== workIn(work));
   let left = worksOf(bill, true).filter(
-    line => !isPrice(line) && !isPutBack(line) && chargesOfRoom(all, line).length === 0,
+    line => !isPrice(line) && !isPutBack(line) && chargesOfRoom(charges, line).length === 0,
   );
-  const ofRooms = all.filter(isRoomPrice);
+  const ofRooms = charges.filter(isRoomPrice);
   const priced = bill.filter(
     line => line.qty_billed > 0 && !isRoomPrice(line) && !isOfSomeRoom(line),
   );
@@ -274,10 +275,11 @@ function isLoweredBy(
   bill: readonly ReportLine[],
 ): boolean {
   const off = lineAmount(price.qty_billed, price.price_fact - price.price_billed);
+  if (off <= 0) return false;
   const isThere = ({kind, zone}: ReportLine) =>
     kind !== 'material' && chargesOfRoom([price], {zone}).length > 0;
   const {billed} = reportTotals(others.filter(isThere));
-  return off > 0 && !isPartOfPrice(price, bill) && !isWorthReminding(kopecks(billed - off));
+  return !isPartOfPrice(price, bill) && !isWorthReminding(kopecks(billed - off));
 }
 
 /**
@@ -301,7 +303,8 @@ export function chargedTwice(
     line => !settled.has(placeKey(line)) && !isRest(line) && !isLoweredBy(ofOthers, line, bill),
   );
   // Those beside a price of this bill are named with that.
-  const unpriced = worksOf(bill, true).filter(work => chargesOfRoom(bill, work).length === 0);
+  const prices = bill.filter(isPriceOfWork);
+  const unpriced = worksOf(bill, true).filter(work => chargesOfRoom(prices, work).length === 0);
   const noteOn = (price: string, zone: string | undefined, where: string, way: string) => {
     const all = zone ? 'всю комнату, а работы в ней' : 'все работы, а некоторые';
     return `Строка ${price} стоит за ${all} выставлены и ${where}. Если они входят в эту цену и ещё не вычтены из неё, ${way}.`;

@@ -146,8 +146,10 @@ export function stillWaiting(
   others: readonly BillLines[],
 ): (line: ReportLine, out: Quantity) => Quantity {
   // Once the price has gone from all bills they may wait, too.
-  const isPriced = [{lines}, ...others].some(bill => hasPriceForMore(bill.lines));
-  const isOfRoom = (line: ReportLine) => chargesOfRoom(lines, line).length > 0;
+  const isPriced =
+    inPrices.works.length > 0 && [{lines}, ...others].some(bill => hasPriceForMore(bill.lines));
+  const prices = lines.filter(isPriceOfWork);
+  const isOfRoom = (line: ReportLine) => chargesOfRoom(prices, line).length > 0;
   const inRooms = lines.filter(line => isRecordedWork(line) && isOfRoom(line)).map(workIn);
   const billed = new Set(lines.filter(line => line.qty_billed > 0).map(workIn));
   // Of what is billed in part he has taken some back in: the rest may only wait.
@@ -181,9 +183,11 @@ export function inWaitingRooms(
   bill: Required<BillLines>,
   used: readonly Used[],
 ): ReportLine[] {
+  if (taken.length === 0) return [];
   const works = taken.filter(({kind, zone}) => kind === 'work' && zone);
   // Whoever asks one price for a room may bill its material all the same.
-  const pricesOf = ({zone}: ReportLine) => chargesOfRoom(bill.charged, {zone}).length;
+  const charges = bill.charged.filter(isPriceOfWork);
+  const pricesOf = ({zone}: ReportLine) => chargesOfRoom(charges, {zone}).length;
   const prices = pricesBeside(bill).filter(isRoomPrice);
   const rooms = [...works, ...prices].sort((one, other) => pricesOf(one) - pricesOf(other));
   // Where no room waits but those with a price, material of no record was taken out for theirs.
@@ -265,16 +269,18 @@ function withoutUsed<Line extends ReportLine>(
  * Takes out of the lines the material of records whose work is left out of them all, such as the paint of a room that
  * waits, also where its price is still to come. The next bill offers both.
  */
-export const waitingMaterial = <Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) =>
-  withoutUsed(
-    usedByOthers(
-      bill.lines.filter(line => line.qty_billed > 0 || chargesOfRoom(bill.lines, line).length > 0),
-      used,
-    ),
+export function waitingMaterial<Line extends ReportLine>(bill: Bill<Line>, used: readonly Used[]) {
+  const prices = bill.lines.filter(isPriceOfWork);
+  const charged = bill.lines.filter(
+    line => line.qty_billed > 0 || chargesOfRoom(prices, line).length > 0,
+  );
+  return withoutUsed(
+    usedByOthers(charged, used),
     bill,
     named =>
       `Материал убранных работ остался в отчёте: ${named}. Если он тоже подождёт или уже выставлен, уберите его.`,
   );
+}
 
 /** Also that of rooms which the bill charges at one price. What waits goes first: the next bill takes it for what is out. */
 export const materialInPrices = <Line extends ReportLine>(
