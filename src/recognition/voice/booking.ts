@@ -44,6 +44,8 @@ import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {standing} from '#/ledger/trash/versions';
 import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
+import type {NamedGoods} from '#/recognition/matching';
+import {areSameGoods} from '#/recognition/matching';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {enterWork} from '#/reports/sending/owed-by-word';
 import {typedQty} from '#/ui/numbers/typed-numbers';
@@ -57,7 +59,7 @@ import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft'
 import {hasWork, included, isDoneElsewhere, liveId, writtenOff} from './draft';
 import {toldMaterial, workOf} from './followed-writeoffs';
 import {shareMaterial} from './shared-material';
-import {isToldAsBought} from './told-earlier';
+import {toldAsBought} from './told-earlier';
 
 type Live = readonly {id: string}[];
 
@@ -193,8 +195,12 @@ export function previewWriteoffs(
   const again = isWorked
     ? spentBeforeWork(db, objectId, day, byId, used)
     : takenTwice(spentByHand(db, objectId, day), byId, used);
-  const isTold = ({id: material_match, name}: Pick<Material, 'id' | 'name'>) =>
-    job !== undefined && isToldAsBought(db, job, {name, material_match});
+  // Only where something is lacking, and once for all of it.
+  let bought: NamedGoods[] | undefined;
+  const isTold = ({id: material_match, name}: Pick<Material, 'id' | 'name'>) => {
+    bought ??= job ? toldAsBought(db, job) : [];
+    return bought.some(one => areSameGoods({name, material_match}, one));
+  };
   return {
     /** Only the booking asks for it: no key should wait for that. */
     less: () => ({

@@ -96,15 +96,14 @@ export function meantAgain(db: Database, dictation: Dictation) {
 
 /** The first telling or paper of such goods that comes before this one and isn't booked yet. */
 export function boughtBefore(db: Database, goods: NamedGoods, toldAt: string): Job | undefined {
-  return waitingBefore(db, toldAt).find(job => isBoughtIn(db, job, goods));
+  return waitingBefore(db, toldAt).find(job =>
+    goodsOf(db, job).some(one => areSameGoods(goods, one)),
+  );
 }
 
-/** Whether he has told of buying such goods by then, be it in the same breath, and it isn't booked yet. */
-export const isToldAsBought = (db: Database, job: Job, goods: NamedGoods): boolean =>
-  isBoughtIn(db, job, goods) || boughtBefore(db, goods, job.created_at) !== undefined;
-
-const isBoughtIn = (db: Database, job: Job, goods: NamedGoods): boolean =>
-  goodsOf(db, job).some(one => areSameGoods(goods, one));
+/** All that he has told of buying by then, be it in the same breath, and that isn't booked yet. */
+export const toldAsBought = (db: Database, job: Job): NamedGoods[] =>
+  [job, ...waitingBefore(db, job.created_at)].flatMap(one => goodsOf(db, one));
 
 function goodsOf(db: Database, job: Job): NamedGoods[] {
   const answer = jobResult(job);
