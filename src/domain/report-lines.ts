@@ -240,8 +240,8 @@ function billedRow(line: ReportLine): ReportRow {
   const {unit, qty_billed: qty, price_billed: price} = line;
   const amount = lineAmount(qty, price);
   // A customer wonders at thousands that are called rounding.
-  const isRounded = !isForAll(line) || !isWorthReminding(Math.abs(amount));
-  const row = {name: isRounded ? line.name : 'По договорённости', unit, qty, price, amount};
+  const isAgreed = isForAll(line) && isWorthReminding(Math.abs(amount));
+  const row = {name: isAgreed ? 'По договорённости' : line.name, unit, qty, price, amount};
   if (line.kind === 'material') return {...row, section: 'material'};
   const zone = customerZone(line.zone);
   return {...row, section: 'work', ...(zone && {zone})};
