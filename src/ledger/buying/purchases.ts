@@ -169,7 +169,7 @@ export function enterPaidBeside(
     const [told] = instead ? standing(tx, 'cash', [instead.id]) : [];
     if (!told) return enterExpenses(tx, madeAt, own, next());
     if (own.length === 0) return deleteCashOp(tx, told, next());
-    enterInPlaceOf(tx, told, deps => enterExpenses(tx, madeAt, own, deps), next());
+    enterInPlaceOf(tx, told, (books, deps) => enterExpenses(books, madeAt, own, deps), next());
   });
 }
 

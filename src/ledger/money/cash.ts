@@ -118,14 +118,14 @@ function retireCashOp(tx: Database, opId: string, deps: ServiceDeps): void {
 export function enterInPlaceOf<Made>(
   db: Database,
   opId: string,
-  enter: (deps: ServiceDeps) => Made,
+  enter: (tx: Database, deps: ServiceDeps) => Made,
   clock: ServiceDeps,
 ): Made {
   return db.transaction(tx => {
     // It is known by its time for what has become of the old one.
     const deps = atOneMoment(clock);
     retireCashOp(tx, opId, deps);
-    const made = enter(deps);
+    const made = enter(tx, deps);
     takeVersionsAlong(tx, 'cash', opId);
     return made;
   });
@@ -136,7 +136,7 @@ export const updateCashOp = (
   opId: string,
   input: CashInput,
   clock: ServiceDeps,
-): string => enterInPlaceOf(db, opId, deps => createCashOp(db, input, deps), clock);
+): string => enterInPlaceOf(db, opId, (tx, deps) => createCashOp(tx, input, deps), clock);
 
 export function deleteCashOp(db: Database, opId: string, deps: ServiceDeps): void {
   db.transaction(tx => {
