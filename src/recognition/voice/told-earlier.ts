@@ -48,10 +48,9 @@ export function toldFirst(
     !line.material_id ||
     availableForObject(db, line.material_id, dictation.object.id) < correctedQty(line);
   const lacking = writeoffs.filter(line => (line.include ? isShort(line) : line.isLacking));
+  const waiting = lacking.length > 0 ? purchasesBefore(db, job.created_at) : [];
   return lacking
-    .map(({said: name, material_id: material_match}) =>
-      boughtBefore(db, {name, material_match}, job.created_at),
-    )
+    .map(({said: name, material_id: material_match}) => firstWith(waiting, {name, material_match}))
     .find(Boolean);
 }
 
@@ -96,10 +95,19 @@ export function meantAgain(db: Database, dictation: Dictation) {
 
 /** The first telling or paper of such goods that comes before this one and isn't booked yet. */
 export function boughtBefore(db: Database, goods: NamedGoods, toldAt: string): Job | undefined {
-  return waitingBefore(db, toldAt).find(job =>
-    goodsOf(db, job).some(one => areSameGoods(goods, one)),
-  );
+  return firstWith(purchasesBefore(db, toldAt), goods);
 }
+
+interface ToldPurchase {
+  job: Job;
+  goods: readonly NamedGoods[];
+}
+
+const purchasesBefore = (db: Database, toldAt: string): ToldPurchase[] =>
+  waitingBefore(db, toldAt).map(job => ({job, goods: goodsOf(db, job)}));
+
+const firstWith = (told: readonly ToldPurchase[], wanted: NamedGoods): Job | undefined =>
+  told.find(({goods}) => goods.some(one => areSameGoods(wanted, one)))?.job;
 
 /** All that he has told of buying by then, be it in the same breath, and that isn't booked yet. */
 export const toldAsBought = (db: Database, job: Job): NamedGoods[] =>
