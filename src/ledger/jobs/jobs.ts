@@ -309,6 +309,17 @@ export function jobsAnswered(db: Database, records: readonly {llm_raw: string | 
   return groupBy(jobs, job => job.result_json);
 }
 
+/** When the record of a `day` was told, if it was: several days told in the same words may have been answered alike. */
+export function whenTold(
+  jobs: ReturnType<typeof jobsAnswered>,
+  llm_raw: string | null,
+  day: string,
+): string | undefined {
+  const told = jobs.get(llm_raw);
+  const ofDay = told?.filter(job => capturedOn(job) === day).at(-1);
+  return (ofDay ?? told?.at(-1))?.created_at;
+}
+
 /** The caller removes the job's files. */
 export function consumeJob(db: Database, jobId: string, deps: ServiceDeps): void {
   deleteLive(db, llmJobs, eq(llmJobs.id, jobId), deps.now());

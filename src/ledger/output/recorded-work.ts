@@ -17,6 +17,7 @@ import {
   inLine,
   inQuotes,
   isAboutSame,
+  localNoon,
   qtyWithUnit,
   roundQty,
   sumKopecks,
@@ -24,7 +25,7 @@ import {
   totalQty,
   volumesKey,
 } from '#/domain';
-import {jobsAnswered} from '#/ledger/jobs/jobs';
+import {jobsAnswered, whenTold} from '#/ledger/jobs/jobs';
 import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import {hasFurther, toldAsFurther, toldAsTotal} from './as-told';
@@ -110,7 +111,7 @@ export function enteredThere(
   entered: NewWork,
 ): NewWork {
   const {id, llm_raw, work_date, created_at} = output;
-  const told = jobsAnswered(db, [output]).get(llm_raw)?.at(-1)?.created_at;
+  const told = whenTold(jobsAnswered(db, [output]), llm_raw, work_date);
   const here = volumes(entered);
   const typeOf = workTypes(db, [...saved.items, ...entered.items]);
   const before = new Map([...volumes(saved)].map(([id, qty]) => [typeOf.get(id) ?? id, qty]));
@@ -231,11 +232,13 @@ function recordsOf(db: Database, entered: NewWork) {
   const asTold = said_at ? correctedSince(db, records, object_id, said_at) : () => undefined;
   const found = candidates.flatMap(record => {
     if (!mayHave(record)) return [];
-    const told = jobs.get(record.llm_raw)?.at(-1)?.created_at ?? '';
+    const told = whenTold(jobs, record.llm_raw, record.work_date) ?? '';
     const isLater = said_at !== undefined && told > said_at;
     if (entered.is_further && !isLater) return [];
-    // Of one breath, each day and room has its own, but for a total.
-    const isOtherDay = told === said_at && record.work_date !== work_date;
+    // Of one breath, or of two evenings, each day and room has its own, but for a total.
+    const isOtherDay =
+      record.work_date !== work_date &&
+      (told === said_at || isOfOtherEvening(entered, record, told));
     // Who tells it again doesn't know yet what he will correct.
     const once = asTold(record);
     const versions = isOtherDay ? [] : [record, ...(once ? [once] : [])];
@@ -287,6 +290,15 @@ function hasSecondCoats(db: Database, items: readonly WorkVolume[]): boolean {
 
 const cameAfter = (moment: string | undefined, {created_at}: Entry) =>
   moment !== undefined && created_at > moment;
+
+/** What he tells in the evening of a day isn't that of the day before again; in the morning it may be. */
+function isOfOtherEvening(entered: NewWork, record: WorkAhead, told: string): boolean {
+  const {said_at = ''} = entered;
+  const [first, last, day] =
+    told < said_at ? [told, said_at, entered.work_date] : [said_at, told, record.work_date];
+  if (!first || bookDay(last) !== day) return false;
+  return bookDay(first) < day && new Date(last) >= localNoon(day);
+}
 
 function withoutFurther(db: Database, record: WorkAhead): Sums {
   const further = toldAsFurther(db, record, [...volumes(record).keys()]);

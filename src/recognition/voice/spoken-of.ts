@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {llmJobs} from '#/db/schema/records';
 import {kopecksToInput, totalQty} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {jobContext, jobCrew, jobsAnswered, listJobs} from '#/ledger/jobs/jobs';
+import {jobContext, jobCrew, jobsAnswered, listJobs, whenTold} from '#/ledger/jobs/jobs';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {leftToEnter} from '#/ledger/output/draft-pool';
 import {ofRoom} from '#/ledger/output/same-room';
@@ -33,7 +33,7 @@ function spokenOf(
   const recorded = toldSoFar(db, dictation, isTotal ? {...line, corrects: {}} : line);
   const jobs = jobsAnswered(db, recorded);
   const told = recorded.flatMap(one => {
-    const told_at = jobs.get(one.llm_raw)?.at(-1)?.created_at;
+    const told_at = whenTold(jobs, one.llm_raw, one.day);
     // A total has what was done on the days before, and what was typed, whenever that came into the books.
     const isCounted = isTotal && (!told_at || one.day < start.date);
     const said = {...one, told_at: told_at ?? one.told_at};

@@ -130,6 +130,44 @@ test('rooms that are told one by one without a network are no repeat; less of ye
   expect(asked(evening)).toBeNull();
 });
 
+test.each([
+  ['in their order', [0, 1, 2]],
+  ['the last one first', [2, 1, 0]],
+])('days of one measure, each told on its own evening, are no repeat: booked %s', (_, order) => {
+  const {deps, house, socket, breaker, work, dictate, asked, book} = openToldDays();
+  const works: Told = [[socket, 6], [breaker, 1]]; // prettier-ignore
+  const evenings = ['шесть', 'сегодня шесть', 'сегодня шесть'].map((transcript, i) =>
+    dictate(`2026-03-1${i}T16:00:00.000Z`, works, [], {transcript}),
+  );
+  const morning = dictate('2026-03-13T07:00:00.000Z', works, [], {transcript: 'шесть было'});
+  const typed = dictate('2026-03-19T16:00:00.000Z', works, [], {transcript: 'опять шесть'});
+  deps.at('2026-03-20T12:00:00.000Z');
+  for (const at of order) {
+    const day = evenings[at]!();
+    expect(asked(day)).toBeNull();
+    book(day);
+  }
+  // Who tells in the morning may mean the evening before.
+  expect(asked(morning())).not.toBeNull();
+  // What was typed after the telling may be what he has told.
+  const items = works.map(([object_work_id, qty]) => ({object_work_id, qty}));
+  work(house, socket, {items, work_date: '2026-03-18'});
+  expect(asked(typed())?.text).toMatch(/^18 марта/);
+});
+
+test('a day that was told after the one before was put right is no repeat of its first measure', () => {
+  const {db, deps, socket, dictate, asked, book} = openToldDays();
+  const [first, next] = ['шесть', 'сегодня шесть'].map((transcript, i) =>
+    dictate(`2026-03-1${i}T16:00:00.000Z`, [[socket, 6]], [], {transcript}),
+  );
+  deps.at('2026-03-11T18:00:00.000Z');
+  book(first!());
+  const {id} = listOutputs(db)[0]!;
+  const saved = asSaved(getOutputForEdit(db, id)!);
+  updateOutput(db, id, {...saved, items: saved.items.map(line => ({...line, qty: 7}))}, deps);
+  expect(asked(next!())).toBeNull();
+});
+
 test('what was done on top stays when the rest, told again, is left out', () => {
   const {db, socket, dictate, asked, book} = openToldDays();
   book(dictate('2026-03-10T10:00:00.000Z', [[socket, 10]], [])());
