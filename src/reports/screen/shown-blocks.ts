@@ -236,15 +236,10 @@ function draftNotes(standing: Standing, isUnnamed: boolean): ViewNote[] {
   const way = isUnnamed ? ' Отчёт на всю сумму: напишите об этом в «Тексте для заказчика».' : '';
   const advance = {text: `Аванс ${formatRub(paid)}, к оплате ${rest}.${way}`};
   const end = isAllOut(standing.session) ? `нажмите «${END_AT_NOTHING}»` : 'удалите его';
-  const next = billsNothing(standing)
-    ? `Если выставлять нечего, ${end}.`
-    : 'В долг заказчика войдёт, когда отправите.';
-  return [
-    ...(paidLine(billed, paid) ? [advance] : []),
-    {
-      text: dirty ? 'Сохраняю…' : `Черновик сохраняется сам. ${next}`,
-    },
-  ];
+  const saved = billsNothing(standing)
+    ? `Черновик сохраняется сам. Если выставлять нечего, ${end}.`
+    : 'Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.';
+  return [...(paidLine(billed, paid) ? [advance] : []), {text: dirty ? 'Сохраняю…' : saved}];
 }
 
 /** Both may be accepted by word of mouth, and an accepted one has no button that takes it back. */
