@@ -590,6 +590,42 @@ test.each([
   );
 });
 
+it.each(['recorded', 'typed'])(
+  'names work that was paid beside the %s price of its room, and leads to the bill that has left it out',
+  price => {
+    const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+    const period = {from: '2026-03-10', to: '2026-03-16'};
+    const isTyped = price === 'typed';
+    if (!isTyped) work(priced('Ванная под ключ', 90_000_00), 1, period.from, {note: 'Ванная'});
+    work(priced('Укладка плитки', 1_800_00, 'м²'), 5, period.from, {note: 'Ванная'});
+    work(priced('Ниша под плитку', 5_000_00), 1, period.to, {note: 'Ванная'});
+    const begun = startLines(db, site, period);
+    const bath = {...extraLine('Ванная под ключ', 'компл', 1, 90_000_00), zone: 'Ванная'};
+    const lines = isTyped ? [...begun.map(line => ({...line, qty_billed: 0})), bath] : begun;
+    const bill = {objectId: site, period, format: 'pdf'} as const;
+    const id = saveSentReport(db, {...bill, lines}, deps);
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-17'} as const;
+    createCashOp(db, {...payment, amount: 95_000_00, object_id: site}, deps);
+    expect(whatWaits(db, site, TODAY)).toEqual([
+      expect.objectContaining({
+        text: expect.stringMatching(
+          /на 5\s000\s₽ больше, чем должен. Возможно, эти деньги за работу «Ниша под плитку»: в отчёте за 10.03.2026 - 16.03.2026 она выключена/,
+        ) as unknown,
+        way: expect.objectContaining({
+          route: {pathname: '/report/[objectId]/[id]', params: {objectId: site, id}},
+        }) as unknown,
+      }),
+    ]);
+
+    const withNiche = lines.map(line =>
+      line.name === 'Ниша под плитку' ? {...line, qty_billed: 1} : line,
+    );
+    saveSentReport(db, {...bill, lines: withNiche}, deps);
+    expect(getObjectFinance(db, site)).toMatchObject({billed: 95_000_00, debt: 0});
+    expect(whatWaits(db, site, TODAY)).toEqual([]);
+  },
+);
+
 it('names a visit that was paid after the flat was done at one price', () => {
   const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const pay = (amount: number, op_date: string) => {

@@ -261,8 +261,8 @@ function paidAhead(
 ): Waiting[] {
   const paid = paidBeyond(db, objectId, never, today, true);
   if (!paid) return [];
-  const {settle, back} = paid;
-  const way = reportsWay(objectId);
+  const {settle, back, bill} = paid;
+  const way = bill ? billWay(objectId, bill.id, bill) : reportsWay(objectId);
   if (!back) return [{text: paid.text, settle, way}];
   const text = [paid.text, ...paidForOther(db, objectId, back)].join(' ');
   const toReports = {text, settle, way};

@@ -197,6 +197,7 @@ export interface PricedWork extends DayOfObject {
   /** The record, and its line of the price list. */
   id: string;
   line: string | null;
+  name: string;
   /** The bill with the price; none while that is only recorded. */
   reportId?: string | undefined;
   /** That of its day, which has left it out. */
@@ -244,10 +245,11 @@ export function workAtRoomPrices(
     .leftJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
     .where(and(isWanted, isOneOf(object, [...priced.keys(), ...recorded.keys()])))
     .all()
-    .flatMap(({note, source_id, name, ...done}) => {
+    .flatMap(({note, source_id, ...row}) => {
+      const done = {...row, name: row.name ?? ''};
       const ofDay = billOf(done);
       if (ofDay && !isAll) return [];
-      const work = {kind: 'work', name: name ?? '', zone: customerZone(note)} as const;
+      const work = {kind: 'work', name: done.name, zone: customerZone(note)} as const;
       const isIn = (lines: readonly ReportLine[]) => chargesOfRoom(lines, work).length > 0;
       const reportId = priced.get(done.object)?.find(bill => isIn(linesOf(bill)))?.id;
       if (!reportId && !isIn(recorded.get(done.object) ?? [])) return [];

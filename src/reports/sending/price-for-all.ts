@@ -7,7 +7,10 @@ import {cashOps} from '#/db/schema/ledger';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   dayFrom,
+  formatPeriod,
   formatRub,
+  inQuotes,
+  isAboutSum,
   isBargain,
   isForAll,
   isNamedOnBill,
@@ -19,7 +22,8 @@ import {
   reportTotals,
   upTo,
 } from '#/domain';
-import {reportPayments} from '#/ledger/bills/billing';
+import {readReportsInForce, reportPayments} from '#/ledger/bills/billing';
+import {workAtRoomPrices} from '#/ledger/bills/room-prices';
 import {storedLines} from '#/ledger/bills/stored-lines';
 import type {CashInput} from '#/ledger/money/cash';
 import {deleteCashOp, isCustomerPayment} from '#/ledger/money/cash';
@@ -58,6 +62,8 @@ export interface PaidBeyond {
   settle: Settling[];
   /** What he gets back if there is no more to charge. */
   back?: Money;
+  /** Where work is switched off that comes to just that. */
+  bill?: SentPeriod;
 }
 
 /** It stays an advance for work that never comes: the price was agreed on the doorstep, or something was forgotten. */
@@ -109,12 +115,29 @@ export function paidBeyond(
     const text = `${less} Если остальное отдаст потом, ${advice}: разница встанет в его долг.`;
     return {text, settle: isPaidOnSpot ? [...settle, ...later] : [...later, ...settle]};
   }
+  const left = leftOutFor(db, objectId, beyond);
+  if (left) {
+    const {name, bill} = left;
+    const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем должен. Возможно, эти деньги за работу ${inQuotes(name)}: в отчёте за ${formatPeriod(bill)} она выключена. Если она сверх цены, включите её там.`;
+    return {text, settle, back: beyond, bill};
+  }
   const advice =
     settle.length > 0
       ? 'Если столько и договорились, нажмите «Это цена за всё», иначе эти деньги останутся вашим долгом.'
       : 'Если это цена за всё, добавьте их в отчёт своей строкой и отправьте его или нажмите «Принят на словах», иначе они останутся вашим долгом.';
   const text = `Заказчик заплатил на ${formatRub(beyond)} больше, чем записано. Если забыта работа или материал со склада, внесите их. ${advice}`;
   return {text, settle, back: beyond};
+}
+
+/** The work that a bill has left out as part of a price and that comes to this sum: it may have been agreed besides. */
+function leftOutFor(db: Database, objectId: string, sum: Money) {
+  const bills = readReportsInForce(db, [objectId]);
+  return workAtRoomPrices(db, bills, {objectIds: [objectId], isAll: true})
+    .filter(({name, work}) => name && isAboutSum(sum, work))
+    .flatMap(({name, passedBy}) =>
+      bills.filter(({id}) => id === passedBy).map(bill => ({name, bill})),
+    )
+    .at(-1);
 }
 
 /** Makes a debt of what is done and not paid, where no bill was ever sent: home names nobody else who owes. */
