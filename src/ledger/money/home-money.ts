@@ -270,10 +270,10 @@ export function objectBalances(
       const {owner, unbilled, due, received} = account;
       const sent = kopecks(due - unbilled - received);
       if (owner) return [id, {...account, added: 0, debt: debtAfterAccess(db, id, sent)}];
-      const isAhead = unbilled > 0 && sent < 0;
-      const added = isAhead
-        ? (known?.get(id)?.addedByBills ?? addedByBills(db, id, billed.get(id) ?? [], unbilled))
-        : 0;
+      const added =
+        sent < 0
+          ? (known?.get(id)?.addedByBills ?? addedByBills(db, id, billed.get(id) ?? [], unbilled))
+          : 0;
       return [id, {...account, added, debt: debtAfterWork(sent, kopecks(unbilled + added))}];
     }),
   );

@@ -76,7 +76,7 @@ export function getObjectsFinance(
     );
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) {
-      if (finance.debt >= 0 || finance.unbilled <= 0) return finance;
+      if (finance.debt >= 0) return finance;
       const added = addedByBills(db, id, reportsInForce(reports.get(id) ?? []), finance.unbilled);
       return {...finance, debt: debtAfterWork(finance.debt, added), addedByBills: added};
     }

@@ -111,25 +111,33 @@ it.each([
   ['none while work and material are worth more', 1500_00, 0, 0],
   ['what goes beyond both', 2500_00, 0, -287_20],
   ['what goes beyond both with their markup', 2600_00, 20, -87_20],
-])('leaves of an advance %s, on the object, at home and in the check', (_, paid, markup, left) => {
-  const {db, deps, site, material, buy, priced, work} = openReportBooks();
-  const [socket, cable] = [material({name: 'Розетка'}), material({name: 'Кабель'})];
-  buy(socket, 10, 324_00);
-  buy(cable, 10, 100_00, site, {is_customer_supplied: true});
-  setObjectMarkup(db, site, 'material', 10, deps);
-  setObjectMarkup(db, site, 'work', markup, deps);
-  work(priced('Замена розетки', 750_00), 2, '2026-04-01');
-  const use = (material_id: string) =>
-    createManualWriteoff(db, {material_id, qty: 2, object_id: site, for_date: '2026-04-01'}, deps);
-  use(socket);
-  use(cable);
-  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-01'} as const;
-  createCashOp(db, {...payment, object_id: site, amount: paid}, deps);
-  const {due, received} = neverBilled(db, site, '2026-04-05');
-  expect(Math.min(0, due - received)).toBe(left);
-  expect(getObjectFinance(db, site).debt).toBe(left);
-  expect(objectBalances(db).get(site)?.debt).toBe(left);
-});
+  ['what goes beyond the material of work that costs nothing', 1000_00, 0, -287_20, 0],
+])(
+  'leaves of an advance %s, on the object, at home and in the check',
+  (_, paid, markup, left, price = 750_00) => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks();
+    const [socket, cable] = [material({name: 'Розетка'}), material({name: 'Кабель'})];
+    buy(socket, 10, 324_00);
+    buy(cable, 10, 100_00, site, {is_customer_supplied: true});
+    setObjectMarkup(db, site, 'material', 10, deps);
+    setObjectMarkup(db, site, 'work', markup, deps);
+    work(priced('Замена розетки', price), 2, '2026-04-01');
+    const use = (material_id: string) =>
+      createManualWriteoff(
+        db,
+        {material_id, qty: 2, object_id: site, for_date: '2026-04-01'},
+        deps,
+      );
+    use(socket);
+    use(cable);
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-01'} as const;
+    createCashOp(db, {...payment, object_id: site, amount: paid}, deps);
+    const {due, received} = neverBilled(db, site, '2026-04-05');
+    expect(Math.min(0, due - received)).toBe(left);
+    expect(getObjectFinance(db, site).debt).toBe(left);
+    expect(objectBalances(db).get(site)?.debt).toBe(left);
+  },
+);
 
 it.each([
   ['the work became cheaper and took more material', 500_00, 30, 2_500_00, 2_500_00],
