@@ -73,6 +73,10 @@ export function isWorthReminding(debt: Money): boolean {
   return debt >= SMALLEST_DEBT;
 }
 
+/** Whether an advance may have gone into material without a bill: of a few rubles more than the price that isn't looked for. */
+export const mayBeSpent = (debt: Money, unbilled: Money): boolean =>
+  debt < 0 && (unbilled > 0 || isWorthReminding(-debt));
+
 /** A rest of one in so many parts may be one that nobody asks for. */
 const SMALL_PART = 20;
 

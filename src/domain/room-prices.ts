@@ -154,10 +154,11 @@ export const agreedSumsFor = <Line extends LineInRoom>(
   work: WorkInRoom,
 ): Line[] => {
   const isPrice = isWhole(work.name ?? '') || roomKind(work.name ?? '') !== undefined;
+  const done = worksNamed(bill);
   return agreedSums(bill).filter(
     line =>
       isForRoomOf(line, work) &&
-      mayInclude(line, work, worksNamed(bill)) &&
+      mayInclude(line, work, done) &&
       !(isPrice && isWhole(line.name) && !isFlatPrice(line)),
   );
 };

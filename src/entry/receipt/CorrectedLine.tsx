@@ -109,7 +109,11 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
       )}
       {spent && (
         <Button
-          title={spent.left ? `Исправить: ${sumsOf(spent)}` : 'Открыть расход'}
+          title={
+            spent.left
+              ? `Исправить: ${formatRub(spent.op.amount)} → ${formatRub(spent.left)}`
+              : 'Открыть расход'
+          }
           onPress={() => lower(spent)}
         />
       )}
@@ -130,8 +134,5 @@ function expenseText({op, left}: ReturnedExpense): string {
   const advice = left === 0 ? ' Вернули всю сумму - удалите его.' : '';
   return `Возврат уменьшает расход: ${dayInWords(op.op_date)} · ${op.note} · ${formatRub(op.amount)}.${advice}`;
 }
-
-const sumsOf = ({op, left}: ReturnedExpense): string =>
-  [op.amount, left ?? op.amount].map(formatRub).join(' → ');
 
 const OPEN = 'Открыть закупку';

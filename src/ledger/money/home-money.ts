@@ -15,6 +15,7 @@ import type {
 } from '#/domain';
 import {
   debtAfterWork,
+  mayBeSpent,
   groupBy,
   isWithin,
   isWorthReminding,
@@ -270,10 +271,9 @@ export function objectBalances(
       const {owner, unbilled, due, received} = account;
       const sent = kopecks(due - unbilled - received);
       if (owner) return [id, {...account, added: 0, debt: debtAfterAccess(db, id, sent)}];
-      const added =
-        sent < 0
-          ? (known?.get(id)?.addedByBills ?? addedByBills(db, id, billed.get(id) ?? [], unbilled))
-          : 0;
+      const added = mayBeSpent(sent, unbilled)
+        ? (known?.get(id)?.addedByBills ?? addedByBills(db, id, billed.get(id) ?? [], unbilled))
+        : 0;
       return [id, {...account, added, debt: debtAfterWork(sent, kopecks(unbilled + added))}];
     }),
   );

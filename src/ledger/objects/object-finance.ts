@@ -10,6 +10,7 @@ import {
   billedBreakdown,
   brigadeObjectFinance,
   debtAfterWork,
+  mayBeSpent,
   financeByReports,
   kopecks,
   mapById,
@@ -76,7 +77,7 @@ export function getObjectsFinance(
     );
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) {
-      if (finance.debt >= 0) return finance;
+      if (!mayBeSpent(finance.debt, finance.unbilled)) return finance;
       const added = addedByBills(db, id, reportsInForce(reports.get(id) ?? []), finance.unbilled);
       return {...finance, debt: debtAfterWork(finance.debt, added), addedByBills: added};
     }

@@ -465,37 +465,31 @@ test('nothing is left of a purchase that was entered twice, and of what was done
   deleteObject(db, house, deps);
 });
 
-test('a purchase stands for itself though as much was deleted on a card that is merged with its own', () => {
-  const {db, deps, cable, material, house, dacha, later, figures, ...act} = books();
-  const twin = material({name: 'Кабель ВВГ'});
-  const deleted = act.buy(1, 1, null, {items: [{material_id: twin, qty: 25, price: 20}]});
-  const first = act.buy(18, 100);
-  act.writeOff(6, house);
-  act.buy(25, 300, dacha);
-  act.remove(deleted);
-  later();
-  mergeMaterials(db, cable, twin, deps);
-  const before = figures();
-  act.edit(first);
-  expect(figures()).toEqual(before);
-});
-
-test('a purchase stands for itself though as much was deleted on a card that was merged twice since', () => {
-  const {db, deps, cable, material, house, dacha, later, figures, ...act} = books();
-  const [twin, third] = [material({name: 'Кабель ВВГ'}), material({name: 'Кабель NYM'})];
-  const deleted = act.buy(1, 1, null, {items: [{material_id: third, qty: 25, price: 20}]});
-  later();
-  mergeMaterials(db, twin, third, deps);
-  const first = act.buy(18, 100);
-  act.writeOff(6, house);
-  act.buy(25, 300, dacha);
-  act.remove(deleted);
-  later();
-  mergeMaterials(db, cable, twin, deps);
-  const before = figures();
-  act.edit(first);
-  expect(figures()).toEqual(before);
-});
+test.each([
+  ['merged with its own', false],
+  ['merged twice since', true],
+])(
+  'a purchase stands for itself though as much was deleted on a card that was %s',
+  (_, isMergedTwice) => {
+    const {db, deps, cable, material, house, dacha, later, figures, ...act} = books();
+    const twin = material({name: 'Кабель ВВГ'});
+    const other = isMergedTwice ? material({name: 'Кабель NYM'}) : twin;
+    const deleted = act.buy(1, 1, null, {items: [{material_id: other, qty: 25, price: 20}]});
+    if (isMergedTwice) {
+      later();
+      mergeMaterials(db, twin, other, deps);
+    }
+    const first = act.buy(18, 100);
+    act.writeOff(6, house);
+    act.buy(25, 300, dacha);
+    act.remove(deleted);
+    later();
+    mergeMaterials(db, cable, twin, deps);
+    const before = figures();
+    act.edit(first);
+    expect(figures()).toEqual(before);
+  },
+);
 
 test('a purchase that comes back is not carried to an object that has gone since', () => {
   const {db, deps, buy, move, later, house, figures} = books();

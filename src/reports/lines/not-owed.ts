@@ -51,7 +51,7 @@ function outsidePrices(
   return [...groupBy(left, ({bill}) => bill.id)].flatMap(([id, own]) => {
     const others = bills.filter(bill => bill.id !== id);
     const lines = bills.find(bill => bill.id === id)?.lines ?? [];
-    const restOf = stillWaiting(takenForPrices(db, id, answered), {lines}, others);
+    const restOf = stillWaiting(takenForPrices(db, id, {answered, lines}), {lines}, others);
     return own.flatMap(one => {
       const qty_billed = restOf(one.line, one.line.qty_billed);
       return qty_billed > 0 ? {...one, line: {...one.line, qty_billed}} : [];
@@ -78,25 +78,27 @@ export function takeAsInPrice(
   hideFinding(db, inPriceKey(reportId, JSON.stringify(works.map(workIn))), deps);
 }
 
-function saidInPrices(answered: readonly string[], reportId: string): string[] {
+/** All that he has taken out of this bill so, each as a work in its room. */
+export function worksInPrices(answered: readonly string[], reportId: string): string[] {
   const key = inPriceKey(reportId, '');
   return answered
     .filter(answer => answer.startsWith(key))
     .flatMap(answer => JSON.parse(answer.slice(key.length)) as string[]);
 }
 
-/** All that he has taken out of this bill so, each as a work in its room. */
-export const worksInPrices = (db: Database, reportId: string): string[] =>
-  saidInPrices(readDismissed(db), reportId);
+interface Known {
+  answered: readonly string[];
+  lines: readonly ReportLine[];
+}
 
 /** The same with the material that may belong to it. */
 export function takenForPrices(
   db: Database,
   reportId: string,
-  answered: readonly string[] = readDismissed(db),
+  {answered = readDismissed(db), lines = storedLines(db, reportId)}: Partial<Known> = {},
 ): InPrices {
-  const works = saidInPrices(answered, reportId);
-  if (works.length === 0 && !storedLines(db, reportId).some(isRoomPrice)) return NONE_IN_PRICES;
+  const works = worksInPrices(answered, reportId);
+  if (works.length === 0 && !lines.some(isRoomPrice)) return NONE_IN_PRICES;
   const report = liveReport(db, reportId);
   return {works, used: usedMaterial(db, report.object_id, periodOf(report))};
 }

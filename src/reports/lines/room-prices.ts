@@ -42,6 +42,7 @@ import {
 import {billsInForce} from '#/ledger/bills/billing';
 import {recordedPricesOn, withOwnPrices, withPricesForMore} from '#/ledger/bills/room-prices';
 import {linesInRooms} from '#/ledger/bills/stored-lines';
+import {readDismissed} from '#/ledger/dismissed-findings';
 import type {SentPeriod} from '#/reports/records/records';
 import {worksInPrices} from './not-owed';
 import {pricesOfOpenRooms} from './waiting-material';
@@ -70,9 +71,10 @@ export const billsOfRooms = (
     !isPriceOfWork(line) &&
     isPriceOfWork(asRecorded(line)) &&
     chargesOfRoom(recorded, {zone: line.zone}).length === 0;
+  const answered = read.length > 0 ? readDismissed(db) : [];
   return read.map(bill => {
     const lines = linesInRooms(db, objectId, bill).filter(line => !isGone(line));
-    return {bill, lines, inPrices: worksInPrices(db, bill.id)};
+    return {bill, lines, inPrices: worksInPrices(answered, bill.id)};
   });
 };
 

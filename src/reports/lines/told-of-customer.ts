@@ -16,33 +16,47 @@ const BOUGHT = /(?<!\p{L})(?:купил|прив[её]з)/iu;
 /** All that such a remark says beside what was bought. */
 const BUYER = /(?<!\p{L})(?:заказчи|сам(?:а|и)?(?!\p{L})|купил|прив[её]з)\p{L}*\s*/giu;
 
+/** The one that is still to come is undefined. */
+type Bills = readonly (SentPeriod | undefined)[];
+
+const promisesOf = (db: Database, objectId: string, bills: Bills): string[][] =>
+  toldOfCustomer(db, objectId, bills).map(texts => texts.map(text => `${text}.`));
+
 /** Work that was taken out of these bills may have been given away. */
-export const promisedWith = (
-  db: Database,
-  objectId: string,
-  bills: readonly (SentPeriod | undefined)[],
-): string[] => bills.flatMap(bill => toldOfCustomer(db, objectId, bill).map(text => `${text}.`));
+export const promisedWith = (db: Database, objectId: string, bills: Bills): string[] =>
+  promisesOf(db, objectId, bills).flat();
 
 export function withPromises(
   db: Database,
   objectId: string,
   left: readonly PerhapsOwed[],
 ): PerhapsOwed[] {
-  const bills = new Map(left.map(({bill}) => [bill.id, promisedWith(db, objectId, [bill])]));
-  return left.map(one => ({...one, promised: bills.get(one.bill.id)}));
+  const bills = [...new Map(left.map(({bill}) => [bill.id, bill])).values()];
+  const promises = promisesOf(db, objectId, bills);
+  const promised = new Map(bills.map(({id}, at) => [id, promises[at]]));
+  return left.map(one => ({...one, promised: promised.get(one.bill.id)}));
 }
 
 /**
  * A promised discount stands in no record: only what was told of it knows, with work or without. It belongs to the bill that
  * went out next, or is still to come, whichever days that is for: a price is agreed before the work begins.
  */
-export function toldOfCustomer(db: Database, objectId: string, bill?: SentPeriod): string[] {
+export function toldOfCustomer(db: Database, objectId: string, bills: Bills): string[][] {
+  if (bills.length === 0) return [];
   const moments = billMoments(db, objectId);
-  const until = moments.find(({id}) => id === bill?.id)?.at ?? '~';
-  const since = moments.filter(({at}) => at < until).at(-1)?.at ?? '';
-  const remarks = remarksSince(db, objectId, since).filter(({at}) => at <= until);
-  const meant = groupBy(remarks, ({text}) => text);
-  return Array.from(meant, ([text, [{day}]]) => `За ${formatDate(day)} надиктовано: ${text}`);
+  const spans = bills.map(bill => {
+    const until = moments.find(({id}) => id === bill?.id)?.at ?? '~';
+    return {since: moments.filter(({at}) => at < until).at(-1)?.at ?? '', until};
+  });
+  const [first = ''] = spans.map(({since}) => since).sort();
+  const remarks = remarksSince(db, objectId, first);
+  return spans.map(({since, until}) => {
+    const meant = groupBy(
+      remarks.filter(({at}) => at > since && at <= until),
+      ({text}) => text,
+    );
+    return Array.from(meant, ([text, [{day}]]) => `За ${formatDate(day)} надиктовано: ${text}`);
+  });
 }
 
 /**

@@ -62,7 +62,9 @@ export function reportChecks(
     ...otherVersionsNotes(db, objectId, period),
     ...(billsWork ? chargedBefore(db, objectId, period) : []),
     ...enteredTwice(db, objectId, period),
-    ...(overlappingReport(db, objectId, period) ? [] : toldOfCustomer(db, objectId)),
+    ...(overlappingReport(db, objectId, period)
+      ? []
+      : toldOfCustomer(db, objectId, [undefined]).flat()),
     left !== null && leftBeforeNote(left.since, left.amount),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
